@@ -1,13 +1,13 @@
 #include "platform/common/field_protection.h"
 
 #include <gtest/gtest.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <array>
 #include <cstdlib>
-#include <fstream>
 #include <string>
+
+#include "tests/temporary_directory.h"
 
 namespace {
 
@@ -50,20 +50,13 @@ TEST(FieldProtection, ALengthThatIsNoMultipleOfEightIsRefused) {
 }
 
 // The key is read once a process, so each case has a process of its own.
-class FieldProtectionKeyFile : public testing::Test {
- protected:
-  ~FieldProtectionKeyFile() override { unlink(path_.c_str()); }
+void useKeyFile(const std::string& path) {
+  setenv("ZVT_SAVE_KEY_FILE", path.c_str(), 1);
+}
 
-  void useKeyFile(const std::string& content) {
-    std::ofstream(path_) << content;
-    setenv("ZVT_SAVE_KEY_FILE", path_.c_str(), 1);
-  }
-
-  std::string path_ = testing::TempDir() + "save_key." + std::to_string(getpid());
-};
-
-TEST_F(FieldProtectionKeyFile, AnotherKeyGivesAnotherForm) {
-  useKeyFile("\r\n 0123456789abcdEF \n");
+TEST(FieldProtection, AnotherKeyGivesAnotherForm) {
+  const TemporaryDirectory directory;
+  useKeyFile(directory.write("key", "\r\n 0123456789abcdEF \n"));
   Field field = secretField();
   EXPECT_EQ(kx::rcOk, kx::xcsSaveData(field.data(), field.size()));
   EXPECT_NE(secretWithBuiltInKey, field);
@@ -72,16 +65,18 @@ TEST_F(FieldProtectionKeyFile, AnotherKeyGivesAnotherForm) {
   EXPECT_EQ(secretField(), field);
 }
 
-TEST_F(FieldProtectionKeyFile, AMalformedKeyIsNotReplacedByTheBuiltInOne) {
-  useKeyFile("0123456789abcdeg");
+TEST(FieldProtection, AMalformedKeyIsNotReplacedByTheBuiltInOne) {
+  const TemporaryDirectory directory;
+  useKeyFile(directory.write("key", "0123456789abcdeg"));
   Field field = secretField();
   EXPECT_EQ(kx::rcKeyUnusable, kx::xcsSaveData(field.data(), field.size()));
   EXPECT_EQ(kx::rcKeyUnusable, kx::xcsRestoreData(field.data(), field.size()));
   EXPECT_EQ(secretField(), field);
 }
 
-TEST_F(FieldProtectionKeyFile, AMissingKeyFileIsNotReplacedByTheBuiltInKey) {
-  setenv("ZVT_SAVE_KEY_FILE", path_.c_str(), 1);
+TEST(FieldProtection, AMissingKeyFileIsNotReplacedByTheBuiltInKey) {
+  const TemporaryDirectory directory;
+  useKeyFile(directory.file("missing"));
   Field field = secretField();
   EXPECT_EQ(kx::rcKeyUnusable, kx::xcsSaveData(field.data(), field.size()));
   EXPECT_EQ(secretField(), field);
