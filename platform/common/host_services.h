@@ -1,0 +1,112 @@
+// What the machine and its operating system tell and do: environment, libraries by name, clocks, random
+// bytes, directories, identities, host names, files and programs.
+#pragma once
+
+#include <sys/types.h>
+
+#include <cstddef>
+#include <cstdint>
+
+#include "platform/common/thread_context.h"
+
+namespace kx {
+
+// ---- Environment ----
+
+// True also for a variable that is set to the empty text.
+bool xcsIsEnvironment(const char* name);
+// 0 when the variable is set and its value fits.
+ResultCode xcsGetEnvironmentString(const char* name, char* buffer, std::size_t size);
+// 0 only when the whole text is a number; else *value is untouched.
+ResultCode xcsGetEnvironmentInteger(const char* name, std::int32_t* value);
+
+// ---- Libraries by name ----
+
+struct LibraryHandle {
+  void* library = nullptr;
+};
+
+// A name with a directory means exactly that file; any other is looked for in the exit directory first, then
+// where the system looks. ".so" may be left out. rcLibraryNotFound, or another failure for a file that cannot
+// be used.
+ResultCode xcsLoadFunction(const char* library, SubPool context, std::uint32_t* unused, LibraryHandle* handle,
+                           std::uint32_t options);
+// A missing name is traced unless the caller expects it.
+ResultCode xcsQueryProcAddr(LibraryHandle handle, const char* name, void** address,
+                            bool failureExpected = false);
+inline ResultCode xcsQueryProcAddrEx(LibraryHandle handle, const char* name, void** address,
+                                     bool failureExpected = false) {
+  return xcsQueryProcAddr(handle, name, address, failureExpected);
+}
+ResultCode xcsUnloadFunction(LibraryHandle handle);
+
+// ---- Clocks ----
+
+// Microseconds since 1970-01-01 that never jump: the wall clock when first asked, plus the time since then.
+void xcsQueryMTimeFn(std::int64_t* microseconds, int reserved = 1);
+// Milliseconds; only differences mean something.
+std::int64_t xcsQueryTime();
+
+inline constexpr std::size_t formattedTimeSize = 25;
+// "YYYY-MM-DD hh:mm:ss.ffff" in local time. Gives the buffer back.
+char* xcsFormatMTime(std::int64_t microseconds, char* buffer, std::size_t size);
+
+// ---- Random bytes ----
+
+ResultCode xcsGetRandomBytes(void* buffer, std::size_t length);
+
+// ---- Directories and identities ----
+
+enum QueryValue : int {
+  valueQueueManagerDirectory = 6,
+  valueProgramsDirectory = 11,
+  valueToolkitDirectory = 24,
+  valueDataDirectory = 29,
+  valueDiagnosticDirectory = 32,
+  valueApplicationName = 39,  // 28 characters, padded with blanks
+};
+
+// *length: room in, bytes out. Directories end with a NUL and without a separator. rcNoSuchValue for a value
+// that does not exist here.
+ResultCode xcsQueryValue(int id, char* buffer, std::int32_t* length);
+
+enum QueryUserValue : int {
+  valueUserIdentifier = 1,
+  valueProcessIdentifier = 2,
+  valueAccountingIdentifier = 5,  // the user's number as text
+  valueSecurityIdentifier = 15,   // 40 bytes, all zero: there is none on this system
+};
+
+ResultCode xcsQueryValueForSubpool(SubPool pool, int id, void* buffer, std::int32_t* length);
+
+inline constexpr std::size_t longUserNameLength = 64;
+inline constexpr std::size_t shortUserNameLength = 12;
+void xcsGetUserShortName(const char longName[longUserNameLength], char shortName[shortUserNameLength]);
+
+ResultCode xcsGetHostInfo(char* name, std::size_t size);
+// The names of an address, one after another, each closed by a NUL, in one block that the caller frees with
+// xcsFreeMemFn. rcAddressWithoutName when it has none.
+ResultCode xcsResolveIPAddress(const char* address, char** names, std::uint32_t* count);
+
+// ---- Files and programs ----
+
+// Every descriptor closes on exec.
+
+enum class FileAccess { asUsual, ownerOnly };
+
+// 0 or the system's error. With update the file is read and written, created if missing, and every write is
+// on the disk before it returns; *created tells whether this call created it.
+int xcsCreateFile(const char* path, bool update, int* descriptor, bool* created,
+                  FileAccess access = FileAccess::asUsual);
+
+inline constexpr int listenerNameTaken = 183;
+// Claims the name of a listener for as long as *descriptor stays open: 0, listenerNameTaken when another
+// listener has it, else the system's error.
+int claimListenerName(const char* name, int* descriptor);
+
+using ProcessHandle = pid_t;
+// Starts a program and does not wait for it. The arguments stand one after another, closed by an empty one.
+ResultCode xcsExecProgramHandle(const char* path, int startOption, const char* arguments,
+                                ProcessHandle* process);
+
+}  // namespace kx
