@@ -1,0 +1,102 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <optional>
+#include <vector>
+
+// What a test can make the queue manager do wrong.
+namespace standin {
+
+using Bytes = std::vector<std::uint8_t>;
+
+// What a client asks for, by the type of the segment that asks.
+enum class Step : std::uint8_t {
+  initialData = 0x01,
+  userIdentifier = 0x08,
+  authentication = 0x0A,
+  connect = 0x81,
+  disconnect = 0x82,
+  open = 0x83,
+  close = 0x84,
+  get = 0x85,
+  put = 0x86,
+  putOne = 0x87,
+  set = 0x88,
+  inquire = 0x89,
+  commit = 0x8A,
+  backOut = 0x8B,
+  serviceProvider = 0x8C,
+  status = 0x8D,
+  subscribe = 0x8E,
+  subscriptionRequest = 0x8F,
+};
+
+struct Result {
+  std::int32_t completionCode = 0;
+  std::int32_t reason = 0;
+};
+
+// A STATUS segment. With a code it reports an error; ends says that the queue manager closes the channel.
+struct Status {
+  std::int32_t code = 0;
+  bool ends = false;
+};
+
+enum class Close { never, beforeProcessing, afterProcessing };
+
+// Numbers of a reply that steer how the client reads it.
+enum class Field {
+  level,               // initial data
+  conversations,       // initial data: conversations per socket
+  selectorCount,       // inquire; a larger count than asked for comes with the data it promises
+  integerCount,        // inquire, as above
+  characterLength,     // inquire, as above
+  dataLength,          // get
+  propertiesLength,    // get, put
+  resolvedTextOffset,  // open, put one, subscribe: resolved object string
+  resolvedTextLength,  // as above
+  returnedTextOffset,  // open, when the queue manager offers returned names
+  returnedTextLength,  // as above
+  multicastLength,     // open, subscribe: makes a multicast part of this length
+  userBlockLength,     // service provider: comes with the data it promises
+  outputBlockLength,   // service provider, as above
+  tagCount,            // service provider: message identifiers that the client may use
+  tagIncrementOffset,  // service provider
+};
+
+// Everything that is not set stays as it should be, and several things may go wrong at once:
+//
+//   queueManager.failNext(Step::put, {.close = Close::afterProcessing});
+//   queueManager.failNext(Step::get, {.heartbeats = 2, .segmentSize = 512});
+struct Fault {
+  int skip = 0;   // so many requests of the step pass unharmed first
+  int times = 1;  // then so many are hit
+
+  // The request is not processed but answered with this.
+  std::optional<Result> result = {};
+  std::optional<Status> status = {};
+  std::optional<Bytes> securityMessage = {};
+
+  // The reply comes late, or with something before it.
+  std::chrono::milliseconds delay = {};
+  int heartbeats = 0;
+
+  // The reply comes in segments of at most this size, which is 512 or more.
+  std::size_t segmentSize = 0;
+
+  // The reply is malformed: wrong numbers; any change of its bytes; a single segment cut to this length,
+  // which its header then gives.
+  std::map<Field, std::int32_t> numbers = {};
+  std::function<void(Bytes&)> edit = {};
+  std::optional<std::size_t> shortenTo = {};
+
+  // The socket closes: before or after the request is processed, always without a reply; or when so many
+  // bytes of the reply are out.
+  Close close = Close::never;
+  std::optional<std::size_t> breakOffAfter = {};
+};
+
+}  // namespace standin

@@ -1,0 +1,102 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "tests/queuemanager/fault.h"
+#include "tests/queuemanager/wire.h"
+
+// A queue manager for tests and the demo. It listens on loopback, keeps its queues in memory and speaks the
+// client protocol. Its coder is its own, so that a mistake in the library's shows.
+//
+//   standin::QueueManager queueManager;
+//   queueManager.defineQueue("ORDERS");
+//   ... connect to queueManager.address() and work ...
+//   EXPECT_EQ(queueManager.problems(), "");
+namespace standin {
+
+struct Options {
+  std::uint16_t port = 0;  // 0: the system chooses one
+  std::string name = "STANDIN";
+  std::string identifier = "STANDIN_2024-01-01_00.00.00";
+  std::string productId = "KXQM09000002";  // "KXJW...": gets and puts are under syncpoint by default
+
+  // What it agrees to in the initial data; the client's proposal where it is lower.
+  int level = 13;
+  std::uint32_t maxSegmentSize = 0x7FFFFFFF;
+  std::uint32_t maxMessageLength = 0x7FFFFFFF;
+  std::int32_t capabilities = 0;  // of the connect reply; 1: the queue manager offers returned names at open
+
+  // With a user, only connects that authenticate as this user are accepted.
+  std::string user = {};
+  std::string password = {};
+};
+
+struct QueueSettings {
+  std::int32_t defaultPersistence = 0;
+  std::int32_t defaultPutResponse = 1;  // 2: asynchronous
+  std::int32_t defaultReadAhead = 0;
+  bool model = false;      // opening it makes a dynamic queue
+  bool permanent = false;  // of a model: its queues stay until they are deleted
+  std::map<std::int32_t, std::int32_t> integers =
+      {};  // attributes by selector; the current depth (3) is computed
+  std::map<std::int32_t, std::string> texts = {};
+};
+
+struct Message {
+  std::string data;
+  std::string properties = {};  // the whole "MPH " block
+  MessageDescriptor descriptor = {};
+};
+
+struct Counters {
+  int sockets = 0;  // open now
+  int connections = 0;
+  int handles = 0;
+  int waitingGets = 0;
+  int connects = 0;  // since the start
+  int lost = 0;      // connections that ended without a disconnect
+};
+
+class QueueManager {
+ public:
+  explicit QueueManager(Options options = {});
+  ~QueueManager();
+  QueueManager(const QueueManager&) = delete;
+  QueueManager& operator=(const QueueManager&) = delete;
+
+  // It runs from its construction on. After a stop, which breaks every connection and loses what is not
+  // persistent, it can start again on the same port.
+  void stop();
+  void start();
+  void breakConnections();
+
+  std::uint16_t port() const;
+  std::string address() const;  // as a connection name: "127.0.0.1(port)"
+
+  void defineQueue(const std::string& name, QueueSettings settings = {});
+  void defineTopic(const std::string& name, const std::string& topicString);
+  void put(const std::string& queue, Message message);
+  std::vector<Message> messages(const std::string& queue) const;  // those that a get could take now
+
+  void failNext(Step step, Fault fault);
+
+  // What clients sent that the protocol does not allow, a line each.
+  std::string problems() const;
+
+  Counters counters() const;
+  int requests(Step step) const;       // received since the start
+  Bytes lastRequest(Step step) const;  // its first segment
+  // Waits for the counters to get there; false when they do not within a minute.
+  bool waitUntil(const std::function<bool(const Counters&)>& reached) const;
+
+ private:
+  struct State;
+  std::unique_ptr<State> state_;
+};
+
+}  // namespace standin
