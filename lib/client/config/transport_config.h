@@ -1,0 +1,109 @@
+// The settings of one conversation's transport: session start names the partner, the configuration adds the rest.
+// A number is -1 and a text begins with the byte 0xFF while nothing has set it.
+#pragma once
+
+#include <cstdint>
+
+#include "platform/common/thread_context.h"
+
+namespace kx {
+
+constexpr std::uint16_t transportLu62 = 1;
+constexpr std::uint16_t transportTcp = 2;
+constexpr std::uint16_t transportNetbios = 3;
+constexpr std::uint16_t transportSpx = 4;
+
+constexpr char textUnset = '\xFF';
+
+// Bits of TcpSettings::OptionFlags, the same in CONV::Options.
+constexpr std::uint32_t tcpLinger = 0x10;
+constexpr std::uint32_t tcpKeepAlive = 0x20;
+constexpr std::uint32_t tcpNoKeepAlive = 0x40;
+constexpr std::uint32_t tcpPeekCheck = 0x20000;
+
+// Bits of TcpSettings::Flags, the same in CONV::Options2.
+constexpr std::uint32_t tcpListenerExclusive = 0x1;
+constexpr std::uint32_t tcpLookupOnError = 0x2;
+
+struct TcpSettings {
+  char Library1[16]{textUnset};
+  std::int32_t CommsTraceBufferSize = -1;
+  char KXCommLibrary[16]{textUnset};
+  std::int32_t Port = -1;
+  std::int32_t ListenerBacklog = -1;
+  std::int32_t MaxTranSize = -1;
+  std::int32_t KeepAlive = 0;
+  std::int32_t Blocking = 0;
+  std::int32_t RcvTimeOut = 1;
+  std::int32_t StrPort = -1;
+  std::int32_t EndPort = -1;
+  std::int32_t SndBuffSize = -1;
+  std::int32_t RcvBuffSize = -1;
+  std::int32_t RcvSndBuffSize = -1;
+  std::int32_t RcvRcvBuffSize = -1;
+  std::int32_t ClntSndBuffSize = -1;
+  std::int32_t ClntRcvBuffSize = -1;
+  std::int32_t SvrSndBuffSize = -1;
+  std::int32_t SvrRcvBuffSize = -1;
+  std::int32_t Connect_Timeout = -1;  // seconds
+  std::int32_t IPAddressVersion = -1;  // 1 prefers IPv6
+  char BlockingReceiveTimeoutMode = 0;  // 'x', 'X', '+' or 0
+  std::int32_t BlockingReceiveTimeout = -1;
+  std::int32_t MinBlockingReceiveTimeout = -1;
+  std::uint32_t OptionFlags = 0;
+  std::uint32_t Flags = 0;
+};
+
+struct Lu62Settings {
+  char Library1[16]{textUnset};
+  char Library2[16]{textUnset};
+  std::int32_t CommsTraceBufferSize = -1;
+  std::int32_t MaxTranSize = -1;
+  char KXCommLibrary[16]{textUnset};
+  char ModeName[8]{textUnset};
+  char TpName[64]{textUnset};
+  char UserIdentifier[12]{textUnset};
+  char Password[12]{textUnset};
+  char LocalLU[264]{textUnset};
+};
+
+struct NetbiosSettings {
+  char Library1[16]{textUnset};
+  std::int32_t CommsTraceBufferSize = -1;
+  std::int32_t MaxTranSize = -1;
+  char KXCommLibrary[16]{textUnset};
+  char LocalName[264]{textUnset};
+  std::int32_t AdapterNum = -1;
+  std::int32_t NumNames = -1;
+  std::int32_t NumSess = -1;
+  std::int32_t NumCmds = -1;
+};
+
+struct SpxSettings {
+  char Library1[16]{textUnset};
+  char Library2[16]{textUnset};
+  std::int32_t CommsTraceBufferSize = -1;
+  std::int32_t MaxTranSize = -1;
+  char KXCommLibrary[16]{textUnset};
+  std::int32_t Socket = -1;
+  std::int32_t ListenerBacklog = -1;
+  std::int32_t BoardNum = -1;
+  std::int32_t KeepAlive = -1;
+};
+
+struct TransportConfig {
+  char EyeCatcher[4]{'C', 'C', 'X', 'P'};
+  std::uint16_t TransportType = 0;
+  char QMgrName[48]{};        // "*" when the work area names none
+  char ConnectionName[264]{};
+  char LocalAddress[48]{};
+  std::int32_t AcceptedHandle = -1;  // socket of an inbound conversation until the conversation takes it over
+  SubPool Pool{};
+  SubPool AlternatePool{};
+  TcpSettings Tcp;
+  Lu62Settings Lu62;
+  NetbiosSettings Netbios;
+  SpxSettings Spx;
+};
+
+}  // namespace kx

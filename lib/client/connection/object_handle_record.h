@@ -1,0 +1,46 @@
+// One object handle of the application: an opened object, a subscription, or a subscription's managed queue.
+#pragma once
+
+#include <kxclient/kxi.h>
+
+#include <cstdint>
+
+namespace kx {
+
+struct ProxyQueue;
+
+constexpr std::uint32_t objectLogicallyDeleted = 0x1;  // bit of RMOH::Flags
+
+enum class ObjectKind : std::int32_t {
+  opened = 1,
+  multicastPublisher = 4,
+  subscription = 8,  // and its managed queue
+  multicastSubscription = 10,
+  multicastLocalQueue = 12,
+};
+
+struct RMOH {
+  char EyeCatcher[4]{'R', 'M', 'O', 'H'};
+  std::uint32_t Flags = 0;
+  std::int32_t ServerHandle = -1;
+  std::int32_t ClientHandle = -1;
+  std::uint32_t OpenOptions = 0;
+  std::int32_t DefPersistence = 0;
+  std::int32_t DefPutResponseType = 0;
+  std::int32_t DefReadAhead = 0;
+  std::int32_t RecsPresent = 0;
+  ProxyQueue* Proxy = nullptr;
+  RMOH* Subscription = nullptr;  // of a managed queue
+  RMOH* ManagedQueue = nullptr;  // of a subscription
+  ObjectKind Kind = ObjectKind::opened;
+  char ObjectName[48]{};
+  char ObjectQMgrName[48]{};
+  std::int32_t DestinationHandle = -1;  // of a subscription: the queue that the application passed
+  std::int64_t RegistrationTime = 0;    // microseconds since 1970-01-01
+  std::int32_t SubExpiry = 0;
+  // Copies of the descriptors, with all that they point to, in storage that belongs to the record.
+  KXOD* ObjectDescriptor = nullptr;
+  KXSD* SubscriptionDescriptor = nullptr;
+};
+
+}  // namespace kx

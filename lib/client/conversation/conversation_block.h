@@ -1,0 +1,217 @@
+// A conversation with a queue manager: what all transports share, and the two tables through which the rest of the
+// system reaches the transport and the TLS layer.
+//
+// The block is copied whole when its socket becomes shared. So it holds no atomics and owns nothing by constructor;
+// words that several threads change are marked "shared" and reached through std::atomic_ref.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "platform/channel/conversation_buffers.h"
+#include "platform/common/synchronisation.h"
+#include "platform/common/thread_context.h"
+
+struct timeval;
+
+namespace kx {
+
+struct ChannelDefinition;
+struct CONV;
+struct RSES;
+struct TransportConfig;
+struct Work;
+struct ReplyWaiter;
+struct InboundCertificateMap;
+
+// Bits of CONV::Options.
+constexpr std::uint32_t convTlsReserved1 = 0x1;
+constexpr std::uint32_t convBroken = 0x4;
+constexpr std::uint32_t convBeingFreed = 0x8;
+constexpr std::uint32_t convForceClose = 0x80;
+constexpr std::uint32_t convShared = 0x100;       // a member of a shared socket
+constexpr std::uint32_t convPrimary = 0x200;      // the socket's own conversation
+constexpr std::uint32_t convMulti = 0x400;        // on every block of a shared socket
+constexpr std::uint32_t convTshmHeaders = 0x800;
+constexpr std::uint32_t convTshmAfterNext = 0x1000;
+constexpr std::uint32_t convSlotFilled = 0x2000;
+constexpr std::uint32_t convWaitingForData = 0x4000;
+constexpr std::uint32_t convWaitingForSlot = 0x8000;
+constexpr std::uint32_t convHeartbeatSent = 0x10000;
+constexpr std::uint32_t convHasReceived = 0x40000;
+constexpr std::uint32_t convNoMoreConvs = 0x80000;
+constexpr std::uint32_t convEndSent = 0x200000;
+constexpr std::uint32_t convReconnecting = 0x400000;
+constexpr std::uint32_t convTlsReserved2 = 0x00800000;
+constexpr std::uint32_t convClosing = 0x8000000;
+
+// Bits of CONV::Options2, besides those of TcpSettings::Flags.
+constexpr std::uint32_t convTlsState = 0x4;
+
+// Bits of CONV::SSLCF.
+constexpr std::uint32_t convHeartbeatSeen = 0x1;       // a heartbeat was answered in the middle of a verb
+constexpr std::uint32_t convHeartbeatAnswered = 0x2;
+constexpr std::uint32_t convPartnerResetsKey = 0x4;
+constexpr std::uint32_t convKeyResetPending = 0x8;
+
+constexpr std::uint32_t securePlain = 1;
+constexpr std::uint32_t secureTls = 2;
+
+constexpr int noSocket = -1;
+
+// Questions that the Control operation answers.
+enum class TransportQuestion : std::int32_t;
+
+// Empty slots are null. Operations return 0 or a failure code and leave its details in the block's error block.
+struct TransportFunctionTable {
+  std::int32_t (*InitiateConversation)(Work*, TransportConfig*, CONV*, std::uint32_t* transferState);
+  std::int32_t (*AcceptConversation)(Work*, TransportConfig*, CONV*, std::uint32_t* transferState);
+  std::int32_t (*Send)(Work*, CONV*, std::uint32_t length, const char* segment, std::uint32_t* transferState);
+  std::int32_t (*Receive)(Work*, CONV*, std::uint32_t* length, char** segment, std::uint32_t* transferState);
+  std::int32_t (*FreeConversation)(Work*, CONV*, std::uint32_t* transferState);
+  std::int32_t (*CloseSocket)(Work*, CONV*);
+  std::int32_t (*SetBuffers)(Work*, CONV*, std::int32_t kind);
+  std::int32_t (*GetNameandAddress)(Work*, CONV*, char text[264]);
+  std::int32_t (*GetUniversalAddress)(Work*, CONV*, char* text, std::size_t size);
+  std::int32_t (*Listen)(Work*, TransportConfig*);
+  std::int32_t (*StartListener)(Work*, TransportConfig*);
+  std::int32_t (*StartResponder)(Work*, TransportConfig*);
+  std::int32_t (*Unused)();
+  std::int32_t (*InitProcess)(Work*);
+  std::int32_t (*TermProcess)(Work*);
+  std::int32_t (*GetLocalHostName)(Work*, char* name, std::size_t size);
+  std::int32_t (*Control)(Work*, CONV*, TransportQuestion, void* answer);
+};
+
+// All null for a plain conversation. Arguments named "option" are reserved; callers pass 0.
+struct SecureFunctionTable {
+  std::int32_t (*EnableWeakCipherSpecs)(Work*, CONV*, std::int32_t mode, std::int32_t* environmentExists);
+  std::int32_t (*LoadToolkit)(Work*, CONV*);
+  std::int32_t (*OpenEnvironment)(Work*, CONV*, std::int32_t option);
+  std::int32_t (*SetKeyRepository)(Work*, CONV*, const char* repository, std::int32_t option);
+  std::int32_t (*SetCrlDistributionPoints)(Work*, CONV*, std::int32_t check, std::int32_t option);
+  std::int32_t (*SetLdapServers)(Work*, CONV*, std::int32_t record, const char* host, std::int32_t port, const char* user,
+                                 const char* password, std::int32_t option);
+  std::int32_t (*SetValidationPolicy)(Work*, CONV*, std::int32_t policy, std::int32_t option);
+  std::int32_t (*SetCryptoHardware)(Work*, CONV*, const char* setting, std::int32_t option);
+  std::int32_t (*SetFipsRequired)(Work*, CONV*, std::int32_t required);
+  std::int32_t (*SetSuiteB)(Work*, CONV*, std::int32_t level, std::int32_t option);
+  std::int32_t (*InitEnvironment)(Work*, CONV*, std::int32_t option);
+  std::int32_t (*SecureConversation)(Work*, CONV*, ChannelDefinition**);
+  std::int32_t (*CheckConversation)(Work*, CONV*);
+  std::int32_t (*SecureSend)(Work*, CONV*, std::uint32_t length, const char* segment, std::uint32_t* transferState);
+  std::int32_t (*SecureReceive)(Work*, CONV*, std::uint32_t* length, char** segment, std::uint32_t* transferState);
+  std::int32_t (*CloseSecureSocket)(Work*, CONV*);
+  std::int32_t (*NullOperation)(Work*, CONV*);
+  std::int32_t (*ResetSecretKey)(Work*, CONV*);
+  std::int32_t (*SetOcspChecking)(Work*, CONV*, std::int32_t check, std::int32_t option);
+  std::int32_t (*SetOcspUrl)(Work*, CONV*, std::int32_t record, const char* url, std::int32_t option);
+};
+
+// Told of every event of a member of a shared socket.
+using ConnectionEventCallback = std::int32_t (*)(Work*, CONV* member, std::int32_t event, std::int32_t code);
+// Takes a segment that nobody waits for.
+using DataCallback = std::int32_t (*)(Work*, CONV* member, std::uint32_t requestId, std::uint32_t length, char* segment);
+
+struct CONV {
+  char EyeCatcher[4];
+  std::uint32_t TransportType;
+  std::uint32_t MaxSize;  // largest segment, in bytes, that is sent or received
+  char PeerName[265];
+  char* pPeerHostNameList;  // each name ends with a NUL
+  std::uint32_t PeerHostNameCount;
+
+  // Sharing. The socket's primary conversation keeps the connection's state, each member its own.
+  std::uint32_t ConversationId;  // primary: the last one handed out
+  CONV* pPrimaryConv;            // none for a conversation with a socket of its own
+  CONV* NextMember;              // primary: the first member
+  ConnectionEventCallback ConnectionEvent;
+  DataCallback DataArrived;
+  EventHandle ReadyEvent;
+  EventHandle SlotFreeEvent;
+  char* SlotSegment;
+  std::uint32_t SlotLength;
+  PoolBuffer* SlotPool;
+  MutexHandle MemberListMutex;
+  MutexHandle JoinMutex;
+  MutexHandle SlotMutex;
+  MutexHandle WaiterListMutex;
+  std::uint32_t Uses;  // shared; threads that work with the block besides its owner
+  std::uint32_t LastRequestId;
+  ReplyWaiter* Waiters;
+  EventHandle EndAcknowledgedEvent;
+  RSES* pSess;
+  CONV* NextSharedConnection;
+  std::uint32_t MaxConvs;
+  std::uint32_t NumCurrentConvs;  // shared
+  std::uint32_t ConvClass;
+  std::uint32_t SocketClosed;  // shared
+  std::int32_t HeartbeatInterval;  // seconds
+  std::uint32_t ReceiveThread;
+  EventHandle ReceiveThreadEnded;
+  MutexHandle SendMutex;
+  MutexHandle KeyResetMutex;
+
+  // Receiving.
+  ConversationMemory Memory;
+  char* RecvBuffer;
+  PoolBuffer* RecvPool;
+  std::uint32_t RecvSpan;
+  std::uint32_t RecvBufferSize;
+  std::uint32_t RecvBytesHeld;  // from the buffer's start
+  std::uint32_t RecvOffset;     // next byte that was not handed out
+  std::int64_t LastSendTime;     // shared; seconds since 1970-01-01
+  std::int64_t LastReceiveTime;  // shared
+  std::int32_t RcvTimeout;       // seconds, 0 = none
+  std::int32_t RcvTimeoutLimit;
+  std::uint32_t RcvTimeoutSet;  // 1 until the transport has applied a new time-out
+  std::int32_t RcvWaitSlice;    // longest single wait, in seconds
+
+  std::uint32_t Options;   // shared
+  std::uint32_t Options2;
+  std::uint32_t TraceOptions;
+  std::uint32_t Outbound;  // 1 when this end opened the conversation
+  std::uint32_t Counted;   // the process's count of conversations holds this one
+  std::uint32_t SecureCounted;
+  char ChannelName[20];
+
+  TransportFunctionTable Transport;
+  SecureFunctionTable Secure;
+  std::int32_t (*pSslBindHook)(Work*, CONV*);
+  std::int32_t (*pSslSetupHook)(Work*, CONV*, std::int32_t, std::int32_t);
+  std::int32_t (*pCommsTraceHook)(Work*, CONV*, std::int32_t, const void*, std::uint32_t);
+
+  // TCP/IP.
+  int Socket;
+  char LocalAddress[49];
+  std::int32_t Blocking;
+  std::int32_t RcvTimeOut;
+  std::int32_t StrPort;
+  std::int32_t EndPort;
+  std::int32_t Connect_Timeout;
+  std::int32_t IPAddressVersion;
+  std::int32_t Port;
+  std::int32_t KeepAlive;
+  std::int32_t SndBuffSize[4];  // default, receiving end, client, server
+  std::int32_t RcvBuffSize[4];
+  std::uint32_t FamilyFlags;
+  std::uint32_t BytesSent;  // by the send in progress
+  char TraceRemoteAddress[64];
+  char TraceLocalAddress[50];
+
+  // TLS.
+  std::uint32_t SecureType;
+  std::uint32_t BytesSinceSSLReset;
+  std::uint32_t SSLCF;  // shared
+  void* SecureHandle;
+  std::uint32_t SSLRecvHeld;
+  std::uint32_t SSLRecvUsed;
+  std::uint32_t SSLCipher;
+  std::int32_t PendingSSLError;
+  char CertificateLabel[307];
+  InboundCertificateMap* CertificateMap;
+
+  char CommsTraceInstance[16];
+};
+
+}  // namespace kx
