@@ -8,7 +8,7 @@ namespace kx {
 struct Work;
 struct ConversationMemory;
 
-constexpr std::uint32_t errorReported = 0x1;           // written to the error log already
+constexpr std::uint32_t errorReported = 0x1;            // written to the error log already
 constexpr std::uint32_t errorReceiveInterrupted = 0x2;  // a TCP read was interrupted and tried again
 
 struct RERR {

@@ -27,7 +27,12 @@ constexpr std::uint32_t tlsOutboundServerName = 0x20;
 constexpr std::uint32_t tlsAllowSslV3 = 0x40;
 constexpr std::uint32_t tlsWeakCipherList = 0x80;
 
-enum class PutOneMode : std::int32_t { unset = -1, synchronous = 0, asynchronous = 1, asynchronousInUnitOfWork = 2 };
+enum class PutOneMode : std::int32_t {
+  unset = -1,
+  synchronous = 0,
+  asynchronous = 1,
+  asynchronousInUnitOfWork = 2
+};
 enum class PasswordProtectionSetting : std::int32_t { always = 1, compatible = 2, optional = 3 };
 
 struct ConfigurationBlock {

@@ -26,8 +26,8 @@ struct BufferSlot {
 
 struct HeldSegment;
 
-// The member of a conversation block that this floor works on. The block is copied whole when a socket becomes
-// shared, so nothing in here owns by constructor; the copy starts with empty slots and an empty list.
+// The member of a conversation block that this floor works on. The block is copied whole when a socket
+// becomes shared, so nothing in here owns by constructor; the copy starts with empty slots and an empty list.
 struct ConversationMemory {
   RERR Error;
   BufferSlot ReceiveBuffer;

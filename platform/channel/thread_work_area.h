@@ -15,18 +15,18 @@ struct DispatchSlot;
 struct CommsTraceBuffer;
 
 // Bits of Work::Flags.
-constexpr std::uint32_t workConsoleTrace = 0x8;            // selected trace lines go to standard output, too
-constexpr std::uint32_t workConnectIndication = 0x20;      // the connect in progress was made by an application
-constexpr std::uint32_t workCompressionSlot = 0x800;       // selects the direction whose compression choices apply
+constexpr std::uint32_t workConsoleTrace = 0x8;        // selected trace lines go to standard output, too
+constexpr std::uint32_t workConnectIndication = 0x20;  // the connect in progress was made by an application
+constexpr std::uint32_t workCompressionSlot = 0x800;  // selects the direction whose compression choices apply
 constexpr std::uint32_t workInTransportCall = 0x8000;
-constexpr std::uint32_t workClientThread = 0x80000;        // set up by the client; its conversations are counted
-constexpr std::uint32_t workTlsExisted = 0x100000;         // the TLS environment stood before this connect
+constexpr std::uint32_t workClientThread = 0x80000;  // set up by the client; its conversations are counted
+constexpr std::uint32_t workTlsExisted = 0x100000;   // the TLS environment stood before this connect
 constexpr std::uint32_t workSharesSocket = 0x2000000;
-constexpr std::uint32_t workSendExitHeld = 0x4000000;      // serialisation locks of the channel exits
+constexpr std::uint32_t workSendExitHeld = 0x4000000;  // serialisation locks of the channel exits
 constexpr std::uint32_t workReceiveExitHeld = 0x8000000;
 constexpr std::uint32_t workExitsSerialised = 0x10000000;
 constexpr std::uint32_t workPrimaryExitHeld = 0x20000000;
-constexpr std::uint32_t workReconnecting = 0x80000000;     // the thread re-establishes its current connection
+constexpr std::uint32_t workReconnecting = 0x80000000;  // the thread re-establishes its current connection
 
 // Bits of Work::ConsoleTraceOptions: which lines are echoed while workConsoleTrace is set.
 constexpr std::uint32_t consoleReadAhead = 0x1;
@@ -39,20 +39,21 @@ constexpr std::uint32_t workInChannelExit = 0x1;  // bit of Work::ExitCallFlags
 struct Work {
   std::uint32_t Flags = 0;
   RERR Error;
-  ThreadControlBlock* Thread = nullptr;  // none in a work area made before the thread used the common services
-  std::int32_t Hconn = -1;               // connection that is being re-established
-  RSES* pSess = nullptr;                 // session of the connection that the thread works on
-  RKXC* CurrentConnection = nullptr;     // the record that a verb of this thread holds
-  DispatchSlot* Dispatch = nullptr;      // set while the thread runs a callback of a message consumer
+  ThreadControlBlock* Thread =
+      nullptr;                        // none in a work area made before the thread used the common services
+  std::int32_t Hconn = -1;            // connection that is being re-established
+  RSES* pSess = nullptr;              // session of the connection that the thread works on
+  RKXC* CurrentConnection = nullptr;  // the record that a verb of this thread holds
+  DispatchSlot* Dispatch = nullptr;   // set while the thread runs a callback of a message consumer
   SubPool Pool{};
-  char Identity[48]{};                   // queue-manager name that the work area serves
+  char Identity[48]{};  // queue-manager name that the work area serves
   ConfigurationBlock Configuration;
   CommsTraceBuffer* CommsTrace = nullptr;
   std::uint32_t TraceOptions = 0;
   std::uint32_t ConsoleTraceOptions = 0;
-  std::uint16_t ExitNesting = 0;         // exits and hooks that run on the thread
+  std::uint16_t ExitNesting = 0;  // exits and hooks that run on the thread
   std::uint32_t ExitCallFlags = 0;
-  std::int32_t StartOption = -1;         // for threads and programs that a listener starts
+  std::int32_t StartOption = -1;  // for threads and programs that a listener starts
 };
 
 }  // namespace kx

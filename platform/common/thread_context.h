@@ -14,7 +14,7 @@
 namespace kx {
 
 struct Work;  // a thread's work area
-struct Conn;  // a connection record
+struct RKXC;  // a connection record
 
 // ---- Small values that travel through all floors ----
 
@@ -139,7 +139,7 @@ struct ThreadControlBlock {
   std::uint32_t setUp = 0;         // xcsInitialize calls not yet undone
 
   Work* workArea = nullptr;
-  Conn* connectionChain = nullptr;    // connections bound to this thread
+  RKXC* connectionChain = nullptr;    // connections bound to this thread
   std::int32_t verbDepth = 0;         // verbs under way; never below 0
   std::int32_t connectionHeld = 0;    // set by the connection lock, cleared as the last step of a verb
   std::int32_t connectionNumber = 0;  // goes with connectionHeld

@@ -20,8 +20,8 @@ struct ChannelExits {
   std::vector<ChannelExit> Receive;
 };
 
-// The public structure is always of the newest version. Its pointers are null: the exits and the texts that they
-// would lead to stand in the members behind it, which a copy of the definition copies, too.
+// The public structure is always of the newest version. Its pointers are null: the exits and the texts that
+// they would lead to stand in the members behind it, which a copy of the definition copies, too.
 struct ChannelDefinition {
   KXCD Cd;
   ChannelExits Exits;

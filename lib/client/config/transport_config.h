@@ -1,5 +1,5 @@
-// The settings of one conversation's transport: session start names the partner, the configuration adds the rest.
-// A number is -1 and a text begins with the byte 0xFF while nothing has set it.
+// The settings of one conversation's transport: session start names the partner, the configuration adds the
+// rest. A number is -1 and a text begins with the byte 0xFF while nothing has set it.
 #pragma once
 
 #include <cstdint>
@@ -45,8 +45,8 @@ struct TcpSettings {
   std::int32_t ClntRcvBuffSize = -1;
   std::int32_t SvrSndBuffSize = -1;
   std::int32_t SvrRcvBuffSize = -1;
-  std::int32_t Connect_Timeout = -1;  // seconds
-  std::int32_t IPAddressVersion = -1;  // 1 prefers IPv6
+  std::int32_t Connect_Timeout = -1;    // seconds
+  std::int32_t IPAddressVersion = -1;   // 1 prefers IPv6
   char BlockingReceiveTimeoutMode = 0;  // 'x', 'X', '+' or 0
   std::int32_t BlockingReceiveTimeout = -1;
   std::int32_t MinBlockingReceiveTimeout = -1;
@@ -94,7 +94,7 @@ struct SpxSettings {
 struct TransportConfig {
   char EyeCatcher[4]{'C', 'C', 'X', 'P'};
   std::uint16_t TransportType = 0;
-  char QMgrName[48]{};        // "*" when the work area names none
+  char QMgrName[48]{};  // "*" when the work area names none
   char ConnectionName[264]{};
   char LocalAddress[48]{};
   std::int32_t AcceptedHandle = -1;  // socket of an inbound conversation until the conversation takes it over

@@ -61,7 +61,8 @@ struct ReservedTags {
   std::int32_t IncrementOffset = 0;
 };
 
-// The last verbs of a connection, written by whoever holds it. An entry is whole, also at the end of the ring.
+// The last verbs of a connection, written by whoever holds it. An entry is whole, also at the end of the
+// ring.
 struct CallHistory {
   std::uint32_t Size = 0;  // words, besides the room for the longest entry
   std::uint32_t Position = 0;
@@ -89,7 +90,8 @@ struct RKXC {
 
   std::atomic<std::uint32_t> Flags{0};
   std::atomic<std::uint32_t> ReconnectStatus{0};
-  std::int32_t SharingConnects = 0;  // guarded by ConnectionMutex; connects that use this connection's conversation
+  std::int32_t SharingConnects =
+      0;  // guarded by ConnectionMutex; connects that use this connection's conversation
 
   char QMgrName[48]{};
   char QMgrId[48]{};
@@ -105,7 +107,7 @@ struct RKXC {
   MutexHandle SessionMutex = nullptr;     // guards pSess and pFailedSess against the reconnection thread
   MutexHandle ConnectionMutex = nullptr;  // guards what connects that share a conversation look at
   EventHandle DispatchEvent = nullptr;
-  EventHandle ConnectEvent = nullptr;     // posted when a connect that others wait for ends
+  EventHandle ConnectEvent = nullptr;         // posted when a connect that others wait for ends
   EventHandle SharingConnectsDone = nullptr;  // posted when SharingConnects becomes 0
 
   std::int32_t ConvClassNumber = 0;

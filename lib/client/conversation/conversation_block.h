@@ -1,8 +1,8 @@
-// A conversation with a queue manager: what all transports share, and the two tables through which the rest of the
-// system reaches the transport and the TLS layer.
+// A conversation with a queue manager: what all transports share, and the two tables through which the rest
+// of the system reaches the transport and the TLS layer.
 //
-// The block is copied whole when its socket becomes shared. So it holds no atomics and owns nothing by constructor;
-// words that several threads change are marked "shared" and reached through std::atomic_ref.
+// The block is copied whole when its socket becomes shared. So it holds no atomics and owns nothing by
+// constructor; words that several threads change are marked "shared" and reached through std::atomic_ref.
 #pragma once
 
 #include <cstddef>
@@ -29,9 +29,9 @@ constexpr std::uint32_t convTlsReserved1 = 0x1;
 constexpr std::uint32_t convBroken = 0x4;
 constexpr std::uint32_t convBeingFreed = 0x8;
 constexpr std::uint32_t convForceClose = 0x80;
-constexpr std::uint32_t convShared = 0x100;       // a member of a shared socket
-constexpr std::uint32_t convPrimary = 0x200;      // the socket's own conversation
-constexpr std::uint32_t convMulti = 0x400;        // on every block of a shared socket
+constexpr std::uint32_t convShared = 0x100;   // a member of a shared socket
+constexpr std::uint32_t convPrimary = 0x200;  // the socket's own conversation
+constexpr std::uint32_t convMulti = 0x400;    // on every block of a shared socket
 constexpr std::uint32_t convTshmHeaders = 0x800;
 constexpr std::uint32_t convTshmAfterNext = 0x1000;
 constexpr std::uint32_t convSlotFilled = 0x2000;
@@ -49,7 +49,7 @@ constexpr std::uint32_t convClosing = 0x8000000;
 constexpr std::uint32_t convTlsState = 0x4;
 
 // Bits of CONV::SSLCF.
-constexpr std::uint32_t convHeartbeatSeen = 0x1;       // a heartbeat was answered in the middle of a verb
+constexpr std::uint32_t convHeartbeatSeen = 0x1;  // a heartbeat was answered in the middle of a verb
 constexpr std::uint32_t convHeartbeatAnswered = 0x2;
 constexpr std::uint32_t convPartnerResetsKey = 0x4;
 constexpr std::uint32_t convKeyResetPending = 0x8;
@@ -62,7 +62,8 @@ constexpr int noSocket = -1;
 // Questions that the Control operation answers.
 enum class TransportQuestion : std::int32_t;
 
-// Empty slots are null. Operations return 0 or a failure code and leave its details in the block's error block.
+// Empty slots are null. Operations return 0 or a failure code and leave its details in the block's error
+// block.
 struct TransportFunctionTable {
   std::int32_t (*InitiateConversation)(Work*, TransportConfig*, CONV*, std::uint32_t* transferState);
   std::int32_t (*AcceptConversation)(Work*, TransportConfig*, CONV*, std::uint32_t* transferState);
@@ -90,8 +91,8 @@ struct SecureFunctionTable {
   std::int32_t (*OpenEnvironment)(Work*, CONV*, std::int32_t option);
   std::int32_t (*SetKeyRepository)(Work*, CONV*, const char* repository, std::int32_t option);
   std::int32_t (*SetCrlDistributionPoints)(Work*, CONV*, std::int32_t check, std::int32_t option);
-  std::int32_t (*SetLdapServers)(Work*, CONV*, std::int32_t record, const char* host, std::int32_t port, const char* user,
-                                 const char* password, std::int32_t option);
+  std::int32_t (*SetLdapServers)(Work*, CONV*, std::int32_t record, const char* host, std::int32_t port,
+                                 const char* user, const char* password, std::int32_t option);
   std::int32_t (*SetValidationPolicy)(Work*, CONV*, std::int32_t policy, std::int32_t option);
   std::int32_t (*SetCryptoHardware)(Work*, CONV*, const char* setting, std::int32_t option);
   std::int32_t (*SetFipsRequired)(Work*, CONV*, std::int32_t required);
@@ -99,8 +100,10 @@ struct SecureFunctionTable {
   std::int32_t (*InitEnvironment)(Work*, CONV*, std::int32_t option);
   std::int32_t (*SecureConversation)(Work*, CONV*, ChannelDefinition**);
   std::int32_t (*CheckConversation)(Work*, CONV*);
-  std::int32_t (*SecureSend)(Work*, CONV*, std::uint32_t length, const char* segment, std::uint32_t* transferState);
-  std::int32_t (*SecureReceive)(Work*, CONV*, std::uint32_t* length, char** segment, std::uint32_t* transferState);
+  std::int32_t (*SecureSend)(Work*, CONV*, std::uint32_t length, const char* segment,
+                             std::uint32_t* transferState);
+  std::int32_t (*SecureReceive)(Work*, CONV*, std::uint32_t* length, char** segment,
+                                std::uint32_t* transferState);
   std::int32_t (*CloseSecureSocket)(Work*, CONV*);
   std::int32_t (*NullOperation)(Work*, CONV*);
   std::int32_t (*ResetSecretKey)(Work*, CONV*);
@@ -111,7 +114,8 @@ struct SecureFunctionTable {
 // Told of every event of a member of a shared socket.
 using ConnectionEventCallback = std::int32_t (*)(Work*, CONV* member, std::int32_t event, std::int32_t code);
 // Takes a segment that nobody waits for.
-using DataCallback = std::int32_t (*)(Work*, CONV* member, std::uint32_t requestId, std::uint32_t length, char* segment);
+using DataCallback = std::int32_t (*)(Work*, CONV* member, std::uint32_t requestId, std::uint32_t length,
+                                      char* segment);
 
 struct CONV {
   char EyeCatcher[4];
@@ -145,7 +149,7 @@ struct CONV {
   std::uint32_t MaxConvs;
   std::uint32_t NumCurrentConvs;  // shared
   std::uint32_t ConvClass;
-  std::uint32_t SocketClosed;  // shared
+  std::uint32_t SocketClosed;      // shared
   std::int32_t HeartbeatInterval;  // seconds
   std::uint32_t ReceiveThread;
   EventHandle ReceiveThreadEnded;
@@ -158,8 +162,8 @@ struct CONV {
   PoolBuffer* RecvPool;
   std::uint32_t RecvSpan;
   std::uint32_t RecvBufferSize;
-  std::uint32_t RecvBytesHeld;  // from the buffer's start
-  std::uint32_t RecvOffset;     // next byte that was not handed out
+  std::uint32_t RecvBytesHeld;   // from the buffer's start
+  std::uint32_t RecvOffset;      // next byte that was not handed out
   std::int64_t LastSendTime;     // shared; seconds since 1970-01-01
   std::int64_t LastReceiveTime;  // shared
   std::int32_t RcvTimeout;       // seconds, 0 = none
@@ -167,7 +171,7 @@ struct CONV {
   std::uint32_t RcvTimeoutSet;  // 1 until the transport has applied a new time-out
   std::int32_t RcvWaitSlice;    // longest single wait, in seconds
 
-  std::uint32_t Options;   // shared
+  std::uint32_t Options;  // shared
   std::uint32_t Options2;
   std::uint32_t TraceOptions;
   std::uint32_t Outbound;  // 1 when this end opened the conversation

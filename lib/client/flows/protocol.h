@@ -91,7 +91,9 @@ enum SegmentType : std::uint8_t {
   requestXaComplete = 0xAA,
 };
 
-constexpr std::uint8_t replyTo(std::uint8_t request) { return static_cast<std::uint8_t>(request + 0x10); }
+constexpr std::uint8_t replyTo(std::uint8_t request) {
+  return static_cast<std::uint8_t>(request + 0x10);
+}
 
 constexpr std::uint8_t proposedProtocolLevel = 13;
 constexpr std::int32_t largestMessageLength = 104857600;

@@ -1,5 +1,5 @@
-// Reads fields of a received segment. Everything that lies beyond the received bytes reads as zero and marks the
-// reader as failed, so a parser checks once, at its end, and before it uses a length.
+// Reads fields of a received segment. Everything that lies beyond the received bytes reads as zero and marks
+// the reader as failed, so a parser checks once, at its end, and before it uses a length.
 #pragma once
 
 #include <cstddef>
@@ -13,13 +13,17 @@ namespace kx {
 class SegmentReader {
  public:
   SegmentReader(const void* segment, std::size_t length, std::uint8_t byteOrder = byteOrderLittleEndian)
-      : segment_(static_cast<const char*>(segment)), length_(length), swapped_(byteOrder != byteOrderLittleEndian) {}
+      : segment_(static_cast<const char*>(segment)),
+        length_(length),
+        swapped_(byteOrder != byteOrderLittleEndian) {}
 
   std::size_t length() const { return length_; }
   std::size_t position() const { return position_; }
   std::size_t left() const { return length_ - position_; }
   bool complete() const { return !failed_; }
-  bool holds(std::size_t offset, std::size_t length) const { return offset <= length_ && length <= length_ - offset; }
+  bool holds(std::size_t offset, std::size_t length) const {
+    return offset <= length_ && length <= length_ - offset;
+  }
 
   bool seek(std::size_t offset) {
     if (offset > length_) return fail();

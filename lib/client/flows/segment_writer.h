@@ -1,5 +1,5 @@
-// Writes little-endian fields into a buffer of known size. A field that does not fit is left out and remembered,
-// so a builder checks once, at its end.
+// Writes little-endian fields into a buffer of known size. A field that does not fit is left out and
+// remembered, so a builder checks once, at its end.
 #pragma once
 
 #include <cstddef>

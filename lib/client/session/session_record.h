@@ -17,7 +17,7 @@ struct RKXC;
 struct RSTE;
 
 // Bits of RSES::Flags.
-constexpr std::uint32_t sessionLaterVersions = 0x1;          // the partner takes structure versions above 1
+constexpr std::uint32_t sessionLaterVersions = 0x1;  // the partner takes structure versions above 1
 constexpr std::uint32_t sessionOwnsDefinition = 0x20;
 constexpr std::uint32_t sessionStarted = 0x200;
 constexpr std::uint32_t sessionPasswordProtection = 0x2000;  // no TLS cipher hides the password

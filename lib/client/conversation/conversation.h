@@ -1,0 +1,30 @@
+// Opening, using and ending a conversation, over whichever transport it runs.
+#pragma once
+
+#include <cstdint>
+
+#include "lib/client/conversation/conversation_block.h"
+
+namespace kx {
+
+constexpr std::uint32_t freeFinally = 0x4;
+constexpr std::uint32_t sessionEndFreeOptions = 0x6;
+
+// Reads the transport's settings into the parameters and makes a block for them. Failures go into `error`.
+std::int32_t cccAllocConversation(Work* work, TransportConfig* config, CONV** conversation, RERR* error);
+std::int32_t cccInitiateConversation(Work* work, TransportConfig* config, CONV* conversation,
+                                     std::uint32_t* transferState);
+std::int32_t cccAcceptConversation(Work* work, TransportConfig* config, CONV* conversation);
+std::int32_t cccFreeMem(Work* work, CONV* conversation, std::uint32_t* transferState, std::uint32_t options);
+void cccSetChannelName(CONV* conversation, const ChannelDefinition* definition);
+void cccSetChannelMonitoring(Work* work, const ChannelDefinition* definition);
+
+// The segment starts with a "TSH " header and has 8 writable bytes in front of it.
+std::int32_t cccSend(Work* work, CONV* conversation, std::uint32_t length, char* segment,
+                     std::uint32_t requestId, std::uint32_t* transferState);
+// The segment lies in the conversation's memory; ccxFreeMem gives it back.
+std::int32_t cccReceive(Work* work, CONV* conversation, std::uint32_t* length, char** segment,
+                        std::uint32_t* transferState);
+void cccSetReceiveTimeout(Work* work, CONV* conversation, std::int32_t heartbeatInterval);
+
+}  // namespace kx

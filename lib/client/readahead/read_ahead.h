@@ -1,0 +1,26 @@
+// Messages that the queue manager sends ahead of the gets that will ask for them.
+#pragma once
+
+#include <kxclient/kxi.h>
+
+#include <cstdint>
+
+namespace kx {
+
+struct ProxyQueue;
+struct RKXC;
+struct RMOH;
+struct Work;
+
+// The queue that an object's messages are kept in. None when the object has no read-ahead.
+void rpqCreateProxyQueue(Work* work, RKXC* connection, std::uint32_t openOptions, ProxyQueue** queue,
+                         std::int32_t* compCode, std::int32_t* reason);
+void rpqDeleteProxyQueue(Work* work, ProxyQueue* queue);
+void rpqSetReadAhead(Work* work, ProxyQueue* queue, RMOH* object);
+void rpqGet(Work* work, ProxyQueue* queue, KXMD* md, KXGMO* gmo, std::int32_t bufferLength, void* buffer,
+            std::int32_t* dataLength, std::int32_t* compCode, std::int32_t* reason);
+// Closes the object itself, with its flow and its record.
+void rpqClose(Work* work, RMOH* object, std::int32_t closeOptions, std::int32_t* compCode,
+              std::int32_t* reason);
+
+}  // namespace kx

@@ -1,0 +1,12 @@
+#pragma once
+
+#include <cstdint>
+
+namespace kx {
+
+struct Work;
+
+// Tells the partner, if it still listens, and frees the thread's current session with its conversation.
+std::int32_t rmsEndSession(const char* channelName, Work* work);
+
+}  // namespace kx
