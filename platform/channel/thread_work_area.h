@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 
 #include "platform/channel/channel_error_block.h"
 #include "platform/channel/configuration_block.h"
@@ -55,5 +56,11 @@ struct Work {
   std::uint32_t ExitCallFlags = 0;
   std::int32_t StartOption = -1;  // for threads and programs that a listener starts
 };
+
+// Makes a work area with nothing pending and an unset configuration, and enters it in the thread's control
+// block if there is one already. channelNoStorage when there is none.
+ResultCode cccAllocWork(std::string_view identity, Work** work);
+// Clears the pointer; null is harmless. Also works once the thread has left the common services.
+void cccFreeWork(Work** work);
 
 }  // namespace kx

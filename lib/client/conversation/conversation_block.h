@@ -159,7 +159,6 @@ struct CONV {
   // Receiving.
   ConversationMemory Memory;
   char* RecvBuffer;
-  PoolBuffer* RecvPool;
   std::uint32_t RecvSpan;
   std::uint32_t RecvBufferSize;
   std::uint32_t RecvBytesHeld;   // from the buffer's start
