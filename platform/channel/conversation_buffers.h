@@ -23,13 +23,13 @@ struct ConversationMemory {
   std::int32_t CommsTraceBufferSize = 0;    // 0 = what passes is not recorded
 };
 
-enum class BufferKind {
+enum class MemoryKind {
   receive,  // the conversation's receive buffer; asked again it is the same one, with its contents
   segment   // a buffer to build a segment in, with 8 writable bytes in front for the header of shared sockets
 };
 
 // channelNoStorage when there is none. Any thread may ask for segment buffers.
-ResultCode ccxAllocMem(ConversationMemory* memory, BufferKind kind, std::uint32_t size, char** block);
+ResultCode ccxAllocMem(ConversationMemory* memory, MemoryKind kind, std::uint32_t size, char** block);
 
 // Takes back a segment buffer or a received segment, wherever it lies. The receive buffer itself stays, since
 // unread bytes may follow the segment. Null is harmless.
