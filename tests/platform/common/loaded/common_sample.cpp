@@ -1,0 +1,3 @@
+extern "C" int sampleAnswer() {
+  return 42;
+}
