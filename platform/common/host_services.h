@@ -13,6 +13,9 @@ namespace kx {
 
 // ---- Environment ----
 
+// Names of files and libraries are read with secure_getenv instead, so that they count for nothing in a
+// program that runs with the rights of another user.
+
 // True also for a variable that is set to the empty text.
 bool xcsIsEnvironment(const char* name);
 // 0 when the variable is set and its value fits.
@@ -60,7 +63,6 @@ ResultCode xcsGetRandomBytes(void* buffer, std::size_t length);
 enum QueryValue : int {
   valueQueueManagerDirectory = 6,
   valueProgramsDirectory = 11,
-  valueToolkitDirectory = 24,
   valueDataDirectory = 29,
   valueDiagnosticDirectory = 32,
   valueApplicationName = 39,  // 28 characters, padded with blanks
@@ -98,6 +100,10 @@ enum class FileAccess { asUsual, ownerOnly };
 // on the disk before it returns; *created tells whether this call created it.
 int xcsCreateFile(const char* path, bool update, int* descriptor, bool* created,
                   FileAccess access = FileAccess::asUsual);
+
+// Opens a file of the diagnostic directory for appending, for its owner only; the directory is created when
+// it is missing. A descriptor, or -1.
+int openDiagnosticFile(const char* name);
 
 inline constexpr int listenerNameTaken = 183;
 // Claims the name of a listener for as long as *descriptor stays open: 0, listenerNameTaken when another

@@ -8,6 +8,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <string_view>
+#include <vector>
 
 #include "platform/common/result_codes.h"
 
@@ -132,6 +133,17 @@ class FunctionRecord {
   std::array<std::atomic<std::uint32_t>, historyRoom> history_{};
 };
 
+using ThreadDestructor = void (*)(void* context, void* argument);
+
+struct RegisteredDestructor {
+  int kind;
+  int when;
+  ThreadDestructor routine;
+  void* context;
+  void* argument;
+  bool operator==(const RegisteredDestructor&) const = default;
+};
+
 // Belongs to one thread, from its first use of the services until the thread ends. Only that thread touches
 // it, except for the number and the function record.
 struct ThreadControlBlock {
@@ -145,7 +157,6 @@ struct ThreadControlBlock {
   std::int32_t connectionNumber = 0;  // goes with connectionHeld
 
   bool traceActive = false;
-  std::uint32_t traceOptions = 0;
   std::uint32_t traceIdentifier = 0;
   FunctionRecord functions;
   SourcePlace sourcePlace;  // last values given to the exported xcsSaveFileContextSccsId
@@ -153,6 +164,9 @@ struct ThreadControlBlock {
   // Converters that the thread keeps open; released with the block.
   void* codePageConverters = nullptr;
   void (*releaseCodePageConverters)(void* converters) = nullptr;
+
+  std::vector<RegisteredDestructor> destructors;
+  ThreadControlBlock* next = nullptr;  // in the list of all threads
 };
 
 // A plain pointer, since objects with destructors are gone before a thread's clean-up runs. The TLS model
@@ -179,8 +193,6 @@ ResultCode xcsInitialize(std::uint32_t option, std::uint32_t flags, int reserved
                          SubPool* pool);
 // Undoes one xcsInitialize. The control block stays until the thread ends.
 ResultCode xcsTerminate(SubPool pool, std::uint32_t option);
-
-using ThreadDestructor = void (*)(void* context, void* argument);
 
 // The routine runs once when the calling thread ends, newest first, with the control block still valid. It
 // may register and unregister others.

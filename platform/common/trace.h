@@ -1,6 +1,6 @@
 // The trace: who calls what with which data, line by line, once it is switched on.
 //
-// The variable ZVT_TRACE holds the switches, separated by commas: on, detail, tls, data=N, file=NAME.
+// The variable ZVT_TRACE holds the switches, separated by commas: on, detail, data=N, file=NAME.
 #pragma once
 
 #include <cstddef>
@@ -88,6 +88,18 @@ void xtr_comm2(int direction, const void* data, std::size_t length, const char* 
 std::uint32_t xcsGetNextTraceIdent() noexcept;
 void xcsSetTraceIdent(std::uint32_t identifier, int reserved) noexcept;
 void xcsClearTraceIdent() noexcept;
+
+// One line of a dump: offset, up to 16 bytes in hexadecimal, the same as characters.
+class HexLine {
+ public:
+  static constexpr std::size_t bytes = 16;
+  HexLine(const void* data, std::size_t length, std::size_t offset);
+  operator std::string_view() const { return {text_, length_}; }
+
+ private:
+  char text_[80];
+  std::size_t length_;
+};
 
 // Hands every line, without its line end, to the sink in place of the file, and switches the trace on for the
 // process and the calling thread. An empty sink switches it off. The sink runs under the writer's lock and
