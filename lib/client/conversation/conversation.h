@@ -7,15 +7,19 @@
 
 namespace kx {
 
+// Options of cccFreeMem. Without freeFinally it only closes the transport and leaves the block.
+constexpr std::uint32_t freeClosesSocket = 0x2;
 constexpr std::uint32_t freeFinally = 0x4;
-constexpr std::uint32_t sessionEndFreeOptions = 0x6;
+constexpr std::uint32_t sessionEndFreeOptions = freeClosesSocket | freeFinally;
 
 // Reads the transport's settings into the parameters and makes a block for them. Failures go into `error`.
 std::int32_t cccAllocConversation(Work* work, TransportConfig* config, CONV** conversation, RERR* error);
 std::int32_t cccInitiateConversation(Work* work, TransportConfig* config, CONV* conversation,
                                      std::uint32_t* transferState);
 std::int32_t cccAcceptConversation(Work* work, TransportConfig* config, CONV* conversation);
-std::int32_t cccFreeMem(Work* work, CONV* conversation, std::uint32_t* transferState, std::uint32_t options);
+// Freeing a conversation that is gone already does nothing and returns 0.
+std::int32_t cccFreeMem(Work* work, CONV* conversation, std::uint32_t options);
+void cccFreeSavedSslOptions();
 void cccSetChannelName(CONV* conversation, const ChannelDefinition* definition);
 void cccSetChannelMonitoring(Work* work, const ChannelDefinition* definition);
 

@@ -2,17 +2,15 @@
 // of the system reaches the transport and the TLS layer.
 //
 // The block is copied whole when its socket becomes shared. So it holds no atomics and owns nothing by
-// constructor; words that several threads change are marked "shared" and reached through std::atomic_ref.
+// constructor; words that several threads change are marked "shared" and reached through sharedWord.
 #pragma once
 
-#include <cstddef>
+#include <atomic>
 #include <cstdint>
 
 #include "platform/channel/conversation_buffers.h"
 #include "platform/common/synchronisation.h"
 #include "platform/common/thread_context.h"
-
-struct timeval;
 
 namespace kx {
 
@@ -59,45 +57,53 @@ constexpr std::uint32_t secureTls = 2;
 
 constexpr int noSocket = -1;
 
+constexpr std::size_t partnerNameLength = 264;
+
+// Which sizes of the configuration the socket's buffers get.
+enum class SocketBufferKind : std::int32_t { standard = 1, receivingEnd = 2, client = 3, server = 4 };
+
 // Questions that the Control operation answers.
-enum class TransportQuestion : std::int32_t;
+enum class TransportQuestion : std::int32_t { dataWaiting = 1, socketAddresses = 2, hostNames = 4 };
 
 // Empty slots are null. Operations return 0 or a failure code and leave its details in the block's error
 // block.
 struct TransportFunctionTable {
   std::int32_t (*InitiateConversation)(Work*, TransportConfig*, CONV*, std::uint32_t* transferState);
-  std::int32_t (*AcceptConversation)(Work*, TransportConfig*, CONV*, std::uint32_t* transferState);
+  std::int32_t (*AcceptConversation)(Work*, TransportConfig*, CONV*);
   std::int32_t (*Send)(Work*, CONV*, std::uint32_t length, const char* segment, std::uint32_t* transferState);
+  // 0 without a segment means that the conversation has gone over to TLS meanwhile.
   std::int32_t (*Receive)(Work*, CONV*, std::uint32_t* length, char** segment, std::uint32_t* transferState);
-  std::int32_t (*FreeConversation)(Work*, CONV*, std::uint32_t* transferState);
-  std::int32_t (*CloseSocket)(Work*, CONV*);
-  std::int32_t (*SetBuffers)(Work*, CONV*, std::int32_t kind);
-  std::int32_t (*GetNameandAddress)(Work*, CONV*, char text[264]);
-  std::int32_t (*GetUniversalAddress)(Work*, CONV*, char* text, std::size_t size);
-  std::int32_t (*Listen)(Work*, TransportConfig*);
-  std::int32_t (*StartListener)(Work*, TransportConfig*);
-  std::int32_t (*StartResponder)(Work*, TransportConfig*);
+  std::int32_t (*FreeConversation)(Work*, CONV*, std::uint32_t options);
+  std::int32_t (*CloseSocket)(Work*, CONV*, int socket);  // 0 or the socket error
+  std::int32_t (*SetBuffers)(Work*, CONV*, SocketBufferKind);
+  // Turns a connection name into the text that messages show.
+  std::int32_t (*GetNameandAddress)(Work*, CONV*, char text[partnerNameLength + 1]);
+  // Turns a host name into its numeric address, padded with blanks.
+  std::int32_t (*GetUniversalAddress)(Work*, CONV*, char text[partnerNameLength]);
+  std::int32_t (*Listen)(Work*, CONV*, TransportConfig*);
+  std::int32_t (*StartListener)(Work*, CONV*, TransportConfig*);
+  std::int32_t (*StartResponder)(Work*, CONV*, TransportConfig*);
   std::int32_t (*Unused)();
-  std::int32_t (*InitProcess)(Work*);
-  std::int32_t (*TermProcess)(Work*);
-  std::int32_t (*GetLocalHostName)(Work*, char* name, std::size_t size);
-  std::int32_t (*Control)(Work*, CONV*, TransportQuestion, void* answer);
+  std::int32_t (*InitProcess)();
+  std::int32_t (*TermProcess)();
+  std::int32_t (*GetLocalHostName)(Work*, CONV*, char text[partnerNameLength]);
+  std::int32_t (*Control)(Work*, CONV*, TransportQuestion, std::uint32_t* answer);
 };
 
-// All null for a plain conversation. Arguments named "option" are reserved; callers pass 0.
+// All null for a plain conversation.
 struct SecureFunctionTable {
   std::int32_t (*EnableWeakCipherSpecs)(Work*, CONV*, std::int32_t mode, std::int32_t* environmentExists);
   std::int32_t (*LoadToolkit)(Work*, CONV*);
-  std::int32_t (*OpenEnvironment)(Work*, CONV*, std::int32_t option);
-  std::int32_t (*SetKeyRepository)(Work*, CONV*, const char* repository, std::int32_t option);
-  std::int32_t (*SetCrlDistributionPoints)(Work*, CONV*, std::int32_t check, std::int32_t option);
+  std::int32_t (*OpenEnvironment)(Work*, CONV*);
+  std::int32_t (*SetKeyRepository)(Work*, CONV*, const char* repository);
+  std::int32_t (*SetCrlDistributionPoints)(Work*, CONV*, bool check);
   std::int32_t (*SetLdapServers)(Work*, CONV*, std::int32_t record, const char* host, std::int32_t port,
-                                 const char* user, const char* password, std::int32_t option);
-  std::int32_t (*SetValidationPolicy)(Work*, CONV*, std::int32_t policy, std::int32_t option);
-  std::int32_t (*SetCryptoHardware)(Work*, CONV*, const char* setting, std::int32_t option);
-  std::int32_t (*SetFipsRequired)(Work*, CONV*, std::int32_t required);
-  std::int32_t (*SetSuiteB)(Work*, CONV*, std::int32_t level, std::int32_t option);
-  std::int32_t (*InitEnvironment)(Work*, CONV*, std::int32_t option);
+                                 const char* user, const char* password);
+  std::int32_t (*SetValidationPolicy)(Work*, CONV*, std::int32_t policy);
+  std::int32_t (*SetCryptoHardware)(Work*, CONV*, const char* setting);
+  std::int32_t (*SetFipsRequired)(Work*, CONV*);
+  std::int32_t (*SetSuiteB)(Work*, CONV*, std::int32_t policies);
+  std::int32_t (*InitEnvironment)(Work*, CONV*);
   std::int32_t (*SecureConversation)(Work*, CONV*, ChannelDefinition**);
   std::int32_t (*CheckConversation)(Work*, CONV*);
   std::int32_t (*SecureSend)(Work*, CONV*, std::uint32_t length, const char* segment,
@@ -107,8 +113,8 @@ struct SecureFunctionTable {
   std::int32_t (*CloseSecureSocket)(Work*, CONV*);
   std::int32_t (*NullOperation)(Work*, CONV*);
   std::int32_t (*ResetSecretKey)(Work*, CONV*);
-  std::int32_t (*SetOcspChecking)(Work*, CONV*, std::int32_t check, std::int32_t option);
-  std::int32_t (*SetOcspUrl)(Work*, CONV*, std::int32_t record, const char* url, std::int32_t option);
+  std::int32_t (*SetOcspChecking)(Work*, CONV*, bool check);
+  std::int32_t (*SetOcspUrl)(Work*, CONV*, std::int32_t record, const char* url);
 };
 
 // Told of every event of a member of a shared socket.
@@ -121,7 +127,7 @@ struct CONV {
   char EyeCatcher[4];
   std::uint32_t TransportType;
   std::uint32_t MaxSize;  // largest segment, in bytes, that is sent or received
-  char PeerName[265];
+  char PeerName[partnerNameLength + 1];
   char* pPeerHostNameList;  // each name ends with a NUL
   std::uint32_t PeerHostNameCount;
 
@@ -181,7 +187,7 @@ struct CONV {
   TransportFunctionTable Transport;
   SecureFunctionTable Secure;
   std::int32_t (*pSslBindHook)(Work*, CONV*);
-  std::int32_t (*pSslSetupHook)(Work*, CONV*, std::int32_t, std::int32_t);
+  std::int32_t (*pSslSetupHook)(Work*, CONV*, std::int32_t environmentExists);
   std::int32_t (*pCommsTraceHook)(Work*, CONV*, std::int32_t, const void*, std::uint32_t);
 
   // TCP/IP.
@@ -193,9 +199,7 @@ struct CONV {
   std::int32_t EndPort;
   std::int32_t Connect_Timeout;
   std::int32_t IPAddressVersion;
-  std::int32_t Port;
-  std::int32_t KeepAlive;
-  std::int32_t SndBuffSize[4];  // default, receiving end, client, server
+  std::int32_t SndBuffSize[4];  // in the order of SocketBufferKind
   std::int32_t RcvBuffSize[4];
   std::uint32_t FamilyFlags;
   std::uint32_t BytesSent;  // by the send in progress
@@ -216,5 +220,20 @@ struct CONV {
 
   char CommsTraceInstance[16];
 };
+
+// A word of the block that is marked "shared".
+template <typename Word>
+std::atomic_ref<Word> sharedWord(const Word& word) {
+  return std::atomic_ref(const_cast<Word&>(word));
+}
+inline bool hasOption(const CONV* conversation, std::uint32_t bits) {
+  return (sharedWord(conversation->Options).load(std::memory_order_acquire) & bits) != 0;
+}
+inline void setOption(CONV* conversation, std::uint32_t bits) {
+  sharedWord(conversation->Options).fetch_or(bits);
+}
+inline void clearOption(CONV* conversation, std::uint32_t bits) {
+  sharedWord(conversation->Options).fetch_and(~bits);
+}
 
 }  // namespace kx
