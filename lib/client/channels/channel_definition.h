@@ -4,10 +4,13 @@
 #include <kxclient/kxi.h>
 
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <vector>
 
 namespace kx {
+
+struct Work;
 
 struct ChannelExit {
   std::string Name;  // "library(entry)"
@@ -20,8 +23,9 @@ struct ChannelExits {
   std::vector<ChannelExit> Receive;
 };
 
-// The public structure is always of the newest version. Its pointers are null: the exits and the texts that
-// they would lead to stand in the members behind it, which a copy of the definition copies, too.
+// The public structure is always of the newest version. Its pointers are null and its single-exit fields
+// empty: the exits and the texts stand in the members behind it, which a copy of the definition copies, too.
+// The structure's counts and lengths are those of the members.
 struct ChannelDefinition {
   KXCD Cd;
   ChannelExits Exits;
@@ -32,8 +36,24 @@ struct ChannelDefinition {
   // The rest of a stored record.
   std::int32_t Reserved = 0;
   std::int32_t ExtensionFlags = 0;
-  char ExtensionName[48]{};
   std::uint32_t AlterationTime = 0;  // seconds since 1970-01-01
 };
+
+// The interface's default values at the newest version.
+ChannelDefinition defaultChannelDefinition();
+
+// A checked copy of what an application or an exit gives, of any version, with all that it leads to. 0, or
+// what rcdCheckChannelDef answers.
+std::int32_t copyChannelDefinition(Work* work, const KXCD& given, std::unique_ptr<ChannelDefinition>* copy);
+
+// Pads the texts of a definition of the newest version with blanks and checks its fields. 0, or 0x20009498
+// with the first wrong field and its value in the error block.
+std::int32_t rcdCheckChannelDef(Work* work, KXCD* definition);
+
+// True when both lead to the same channel in the same way, wherever their texts lie.
+bool sameChannelDefinition(const ChannelDefinition& left, const ChannelDefinition& right);
+
+// Into the trace, without the passwords and user identifiers.
+void traceChannelDefinition(const char* title, const ChannelDefinition& definition);
 
 }  // namespace kx

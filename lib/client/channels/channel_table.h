@@ -3,25 +3,29 @@
 
 #include <cstdint>
 #include <memory>
-#include <string>
 
 #include "lib/client/channels/channel_definition.h"
+#include "platform/common/result_codes.h"
 
 namespace kx {
 
 struct Work;
 struct ChannelTable;
 
-constexpr std::int32_t noFurtherDefinition = 0x20809901;
+constexpr ResultCode noFurtherDefinition = resultCode(0x20809901);
+constexpr ResultCode damagedDefinition = resultCode(0x20009517);
+constexpr ResultCode definitionExists = resultCode(0x20809903);
 
 enum class TableUse { read, update };
 
-// "!" is the single definition of KXSERVER or the configuration if there is one, else the table that these
-// name;
-// "*" is always the table; anything else is its path or URL.
+// "!" is the single definition of KXSERVER or the configuration if there is one, else the table; "*" is
+// always the table that the environment and the configuration name; anything else is its path or URL.
 std::int32_t rcdOpenChannelTable(Work* work, TableUse use, const char* source, ChannelTable** table);
 void rcdCloseChannelTable(Work* work, ChannelTable* table);
 
+// In the order of the channel names, from the first one after `afterName` (null: from the start).
+// noFurtherDefinition is the end. After damagedDefinition the next read goes on behind that definition; any
+// other failure ends the reading, too.
 std::int32_t rcdReadFirstChannelDef(Work* work, ChannelTable* table, const char* afterName,
                                     std::unique_ptr<ChannelDefinition>* definition);
 std::int32_t rcdReadNextChannelDef(Work* work, ChannelTable* table,
@@ -29,7 +33,7 @@ std::int32_t rcdReadNextChannelDef(Work* work, ChannelTable* table,
 std::int32_t rcdReadChannelDefByName(Work* work, ChannelTable* table, const char name[20],
                                      std::unique_ptr<ChannelDefinition>* definition);
 
-// 0, or 0x20009498 with the field and its value in the error block.
-std::int32_t rcdCheckChannelDef(Work* work, const ChannelDefinition& definition);
+// Replaces the definition read last when it has the same name, else adds a new one (or definitionExists).
+std::int32_t rcdWriteChannelDef(Work* work, ChannelTable* table, const ChannelDefinition& definition);
 
 }  // namespace kx
