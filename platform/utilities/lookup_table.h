@@ -1,12 +1,13 @@
 // Tables of handles: connections by their handle, and the objects of each connection.
 //
 // A look-up may hold an entry. An entry that is removed while held leaves the table at once, but its record
-// lives until the last hold is released.
+// lives until the last hold is released. Functions answer 0, or a code when the entry is not there, its key
+// is taken, or memory ran out.
 #pragma once
 
 #include <cstdint>
 
-#include "platform/common/thread_context.h"
+#include "platform/common/result_codes.h"
 
 namespace kx {
 
@@ -16,17 +17,18 @@ constexpr std::uint32_t lookupPartnerWaits = 0x2;  // bit of LookupEntry::Flags,
 
 struct LookupEntry {
   std::int32_t Key;       // connection handle, or the queue manager's object handle
-  std::int32_t Assigned;  // the handle that an object table gave to the application
+  std::int32_t Assigned;  // the handle of the application: an object table chooses it, else it is the key
   std::uint32_t Flags;
   void* Record;
 };
 
 enum class LookupPut { enter, enterAndHold, objectHandle, multicastObjectHandle };
-enum class LookupBy { keyAndHold, assignedHandle };
+enum class LookupBy { keyAndHold, assignedHandle };  // a connection for a verb; any entry, without a hold
 
 // Stops the walk when it returns true. It may remove any entry, look up, move, and issue verbs.
 using LookupVisitor = bool (*)(LookupTable* table, LookupEntry* entry, void* argument);
 
+// Entries come in the order of their handles, so objects in the order in which they were opened.
 enum class LookupWalk {
   locked,    // the visitor must not wait for the network
   unlocked,  // the table's lock is released around each visit, and the entry pinned

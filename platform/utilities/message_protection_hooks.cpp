@@ -1,0 +1,7 @@
+#include "platform/utilities/message_protection_hooks.h"
+
+namespace kx {
+
+MessageProtectionHooks messageProtectionHooks;
+
+}  // namespace kx
