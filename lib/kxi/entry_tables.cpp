@@ -1,0 +1,176 @@
+#include "lib/kxi/entry_tables.h"
+
+#include "lib/kxi/exported_verbs.h"
+#include "lib/kxi/unsupported_entries.h"
+
+namespace kx {
+namespace {
+
+// ---- "ZLEP": functions that clients never have; the numbers are their arguments before completion code ----
+
+template <std::size_t... Leading>
+const UnsupportedEntries unsupportedTable{
+    .EyeCatcher = {'Z', 'L', 'E', 'P'},
+    .Version = 1,
+    .Reserved = {},
+    .Entries = {KX_ENTRY(notSupported<Leading>)...},
+};
+
+const UnsupportedEntries* const unsupportedEntries =
+    &unsupportedTable<2, 11, 3, 7, 3, 2, 2, 2, 4, 2, 12, 4, 3, 2, 4, 2, 5, 8, 8, 6, 9, 4, 9,  //
+                      10, 6, 7, 11, 6, 8, 5, 8, 9, 8, 6, 5, 9, 4, 3, 4, 3, 3, 1, 2, 7, 2, 5,  //
+                      2, 2, 2, 3, 6, 7, 3, 1, 10, 6, 8, 1, 5, 5, 2, 2, 3, 4, 4, 5, 4, 8>;
+
+// ---- "ZZEP" ----
+
+const FurtherEntries furtherEntries{
+    .EyeCatcher = {'Z', 'Z', 'E', 'P'},
+    .Version = 1,
+    .Reserved = {},
+    .Entries =
+        {
+            KX_ENTRY(rspProtoError<>),
+            KX_ENTRY(rspProtoError<>),
+            KX_ENTRY(rspProtoError<>),
+            KX_ENTRY(rspProtoError<>),
+            KX_ENTRY(notSupported<9>),  // vpiConvertData
+            KX_ENTRY(notSupportedAs<decltype(reqKXGET)>),
+            KX_ENTRY(rspProtoError<>),  // zstcXAClose
+            KX_ENTRY(rspProtoError<>),  // zstcXACommit
+            KX_ENTRY(rspProtoError<>),  // zstcXAComplete
+            KX_ENTRY(rspProtoError<>),  // zstcXAEnd
+            KX_ENTRY(rspProtoError<>),  // zstcXAForget
+            KX_ENTRY(rspProtoError<>),  // zstcXAOpen
+            KX_ENTRY(rspProtoError<>),  // zstcXAPrepare
+            KX_ENTRY(rspProtoError<>),  // zstcXARecover
+            KX_ENTRY(rspProtoError<>),  // zstcXARollback
+            KX_ENTRY(rspProtoError<>),  // zstcXAStart
+            KX_ENTRY(notSupportedAs<decltype(zstSPINewHObj)>),
+            KX_ENTRY(notSupportedAs<decltype(reqMultiBufKXPUT)>),
+            KX_ENTRY(notSupportedAs<decltype(reqMultiBufKXPUT1)>),
+        },
+};
+
+// ---- "ZBEP": the verbs for callers whose integers are big-endian. Every argument is an address, and one
+// more tells whether to turn them. ----
+
+const BigEndianEntries bigEndianEntries{
+    .EyeCatcher = {'Z', 'B', 'E', 'P'},
+    .Version = 1,
+    .Reserved = {},
+    .Entries =
+        {
+            KX_ENTRY(notSupported<2>),   // KXBACK
+            KX_ENTRY(notSupported<3>),   // KXBEGIN
+            KX_ENTRY(notSupported<8>),   // KXBUFMH
+            KX_ENTRY(notSupported<7>),   // KXCB
+            KX_ENTRY(notSupported<4>),   // KXCLOSE
+            KX_ENTRY(notSupported<2>),   // KXCMIT
+            KX_ENTRY(notSupported<4>),   // KXCONN
+            KX_ENTRY(notSupported<5>),   // KXCONNX
+            KX_ENTRY(notSupported<4>),   // KXCRTMH
+            KX_ENTRY(notSupported<4>),   // KXCTL
+            KX_ENTRY(notSupported<2>),   // KXDISC
+            KX_ENTRY(notSupported<4>),   // KXDLTMH
+            KX_ENTRY(notSupported<5>),   // KXDLTMP
+            KX_ENTRY(notSupported<8>),   // KXGET
+            KX_ENTRY(notSupported<9>),   // KXINQ
+            KX_ENTRY(notSupported<10>),  // KXINQMP
+            KX_ENTRY(notSupported<9>),   // KXMHBUF
+            KX_ENTRY(notSupported<5>),   // KXOPEN
+            KX_ENTRY(notSupported<7>),   // KXPUT
+            KX_ENTRY(notSupported<7>),   // KXPUT1
+            KX_ENTRY(notSupported<9>),   // KXSET
+            KX_ENTRY(notSupported<9>),   // KXSETMP
+            KX_ENTRY(notSupported<4>),   // KXSTAT
+            KX_ENTRY(notSupported<5>),   // KXSUB
+            KX_ENTRY(notSupported<5>),   // KXSUBRQ
+        },
+};
+
+// ---- XA switches ----
+
+template <typename Switch>
+constexpr Switch xaSwitch(std::int32_t flags) {
+  return {
+      .name = "Vorpalin_XA_RMI",
+      .flags = flags,
+      .version = 0,
+      .xa_open_entry = rspProtoError,
+      .xa_close_entry = rspProtoError,
+      .xa_start_entry = rspProtoError,
+      .xa_end_entry = rspProtoError,
+      .xa_rollback_entry = rspProtoError,
+      .xa_prepare_entry = rspProtoError,
+      .xa_commit_entry = rspProtoError,
+      .xa_recover_entry = rspProtoError,
+      .xa_forget_entry = rspProtoError,
+      .xa_complete_entry = rspProtoError,
+  };
+}
+
+constexpr xa_switch32_t staticSwitch32 = xaSwitch<xa_switch32_t>(TMNOMIGRATE);
+constexpr xa_switch32_t dynamicSwitch32 = xaSwitch<xa_switch32_t>(TMREGISTER | TMNOMIGRATE);
+constexpr xa_switch_t staticSwitch = xaSwitch<xa_switch_t>(TMNOMIGRATE);
+constexpr xa_switch_t dynamicSwitch = xaSwitch<xa_switch_t>(TMREGISTER | TMNOMIGRATE);
+
+// ---- "ZIEP" and "IEP " ----
+
+constexpr EntryAnchor entryAnchor{
+    .EyeCatcher = {'Z', 'I', 'E', 'P'},
+    .Version = 1,
+    .Reserved = {},
+    .StaticSwitch32 = &staticSwitch32,
+    .DynamicSwitch32 = &dynamicSwitch32,
+    .StaticSwitch = &staticSwitch,
+    .DynamicSwitch = &dynamicSwitch,
+    .CommonServices = &commonServiceEntries,
+    .Further = &furtherEntries,
+    .Unsupported = unsupportedEntries,
+    .BigEndian = &bigEndianEntries,
+};
+
+constexpr KXIEP interfaceTable{
+    .StrucId = {'I', 'E', 'P', ' '},
+    .Version = 1,
+    .Length = sizeof(KXIEP),
+    .Reserved1 = 1,
+    .Reserved2 = &entryAnchor,
+    .KXBACK = rspNotSupported,
+    .KXBEGIN = rspNotSupported,
+    .KXBUFMH = rspNotSupported,
+    .KXCB = rspNotSupported,
+    .KXCLOSE = rspNotSupported,
+    .KXCMIT = rspNotSupported,
+    .KXCONN = rspNotSupported,
+    .KXCONNX = rspNotSupported,
+    .KXCRTMH = rspNotSupported,
+    .KXCTL = rspNotSupported,
+    .KXDISC = rspNotSupported,
+    .KXDLTMH = rspNotSupported,
+    .KXDLTMP = rspNotSupported,
+    .KXGET = rspNotSupported,
+    .KXINQ = rspNotSupported,
+    .KXINQMP = rspNotSupported,
+    .KXMHBUF = rspNotSupported,
+    .KXOPEN = rspNotSupported,
+    .KXPUT = rspNotSupported,
+    .KXPUT1 = rspNotSupported,
+    .KXSET = rspNotSupported,
+    .KXSETMP = rspNotSupported,
+    .KXSTAT = rspNotSupported,
+    .KXSUB = rspNotSupported,
+    .KXSUBRQ = rspNotSupported,
+    .KXXCLWLN = rspNotSupported,
+    .KXXCNVC = rspNotSupported,
+    .KXXDX = rspNotSupported,
+    .KXXEP = rspNotSupported,
+    .KXZEP = rspNotSupported,
+};
+
+}  // namespace
+}  // namespace kx
+
+#pragma GCC visibility push(default)
+const KXIEP* const reqKXInterface = &kx::interfaceTable;
+#pragma GCC visibility pop

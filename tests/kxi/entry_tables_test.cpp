@@ -1,0 +1,87 @@
+#include "lib/kxi/entry_tables.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <string_view>
+
+extern "C" std::size_t interfaceTableLengthInC();
+extern "C" int sumOfDefaultVersionsInC();
+
+namespace kx {
+namespace {
+
+const EntryAnchor& anchor() {
+  return *static_cast<const EntryAnchor*>(reqKXInterface->Reserved2);
+}
+
+template <typename Table>
+void expectWholeTable(const Table* table, std::string_view eyeCatcher) {
+  SCOPED_TRACE(eyeCatcher);
+  EXPECT_EQ(std::string_view(table->EyeCatcher, 4), eyeCatcher);
+  EXPECT_EQ(table->Version, 1);
+  EXPECT_EQ(std::count(std::begin(table->Entries), std::end(table->Entries), nullptr), 0);
+}
+
+TEST(EntryTables, TheChainLeadsFromTheExportedNameToEveryTable) {
+  EXPECT_EQ(std::string_view(reqKXInterface->StrucId, 4), "IEP ");
+  EXPECT_EQ(reqKXInterface->Version, 1);
+  EXPECT_EQ(reqKXInterface->Length, 264);
+  const auto* entries = reinterpret_cast<const KXEntryPoint*>(&reqKXInterface->KXBACK);
+  EXPECT_EQ(std::count(entries, entries + 30, nullptr), 0);
+
+  EXPECT_EQ(std::string_view(anchor().EyeCatcher, 4), "ZIEP");
+  expectWholeTable(anchor().CommonServices, "ZCEP");
+  expectWholeTable(anchor().Further, "ZZEP");
+  expectWholeTable(anchor().Unsupported, "ZLEP");
+  expectWholeTable(anchor().BigEndian, "ZBEP");
+}
+
+TEST(EntryTables, TransactionManagersTellTheSwitchesByTheirFlags) {
+  EXPECT_EQ(anchor().StaticSwitch32->flags, TMNOMIGRATE);
+  EXPECT_EQ(anchor().DynamicSwitch32->flags, TMNOMIGRATE | TMREGISTER);
+  EXPECT_EQ(anchor().StaticSwitch->flags, TMNOMIGRATE);
+  EXPECT_EQ(anchor().DynamicSwitch->flags, TMNOMIGRATE | TMREGISTER);
+  EXPECT_STREQ(anchor().DynamicSwitch->name, "Vorpalin_XA_RMI");
+}
+
+TEST(EntryTables, AnUnsupportedEntryFindsCompletionCodeAndReasonBehindItsArguments) {
+  using AfterOne = void (*)(void*, std::int32_t*, std::int32_t*);
+  using AfterTwelve = void (*)(std::int32_t, void*, std::int32_t, void*, std::int32_t, void*, std::int32_t,
+                               void*, std::int32_t, void*, std::int32_t, void*, std::int32_t*, std::int32_t*);
+  const auto& entries = anchor().Unsupported->Entries;
+  std::int32_t words[4] = {-1, -1, -1, -1};
+
+  reinterpret_cast<AfterOne>(entries[41])(nullptr, &words[1], &words[2]);
+  EXPECT_EQ(words[1], KXCC_FAILED);
+  EXPECT_EQ(words[2], KXRC_NOT_SUPPORTED);
+
+  words[1] = words[2] = -1;
+  reinterpret_cast<AfterTwelve>(entries[10])(-1, words, -1, words, -1, words, -1, words, -1, words, -1, words,
+                                             &words[1], &words[2]);
+  EXPECT_EQ(words[1], KXCC_FAILED);
+  EXPECT_EQ(words[2], KXRC_NOT_SUPPORTED);
+  EXPECT_EQ(words[0], -1);
+  EXPECT_EQ(words[3], -1);
+
+  const auto protocolError = reinterpret_cast<int (*)()>(anchor().Further->Entries[0]);
+  EXPECT_EQ(protocolError(), XAER_PROTO);
+}
+
+TEST(EntryTables, OtherComponentsCallCommonServices) {
+  const auto createMutex =
+      reinterpret_cast<std::int32_t (*)(void**, int, int)>(anchor().CommonServices->Entries[4]);
+  const auto destroyMutex = reinterpret_cast<std::int32_t (*)(void**)>(anchor().CommonServices->Entries[6]);
+  void* mutex = nullptr;
+  EXPECT_EQ(createMutex(&mutex, 0, 2), 0);
+  EXPECT_NE(mutex, nullptr);
+  EXPECT_EQ(destroyMutex(&mutex), 0);
+}
+
+TEST(PublicHeaders, CAndCppAgree) {
+  EXPECT_EQ(interfaceTableLengthInC(), sizeof(KXIEP));
+  EXPECT_EQ(sumOfDefaultVersionsInC(), 24 + 6 + 5);  // the channel definition has version 6, the exit block 5
+}
+
+}  // namespace
+}  // namespace kx
