@@ -57,8 +57,8 @@ class FunctionTrace {
   FunctionTrace(const FunctionTrace&) = delete;
   FunctionTrace& operator=(const FunctionTrace&) = delete;
 
-  // The code that the exit line shows.
-  void result(ResultCode code) noexcept { result_ = code; }
+  // The code that the exit line shows. Gives it back: return trace.result(code);
+  ResultCode result(ResultCode code) noexcept { return result_ = code; }
 
  private:
   ThreadControlBlock* thread_;
