@@ -79,8 +79,6 @@ struct ProcessContext {
   char exitDefaultPath[261]{};
   bool exitPathGiven = false;
   bool clientExitPathRead = false;
-
-  std::atomic<void*> utilitiesAnchor{nullptr};
 };
 
 [[gnu::visibility("hidden")]] extern ProcessContext xihProcess;
