@@ -34,6 +34,8 @@ void xcsImpersonateThreadAndFFST(int component, int function, int probe, int opt
 
 // ---- Dump routines: add a component's own state to every record ----
 
+// Whoever records a failure may hold any lock, so a dump routine only tries the ones it wants.
+
 inline constexpr std::uint32_t dumpTakesNoLock = 0x10;  // bit of DumpContext::flags
 
 struct DumpContext {

@@ -270,8 +270,7 @@ void xcsGetUserShortName(const char longName[longUserNameLength], char shortName
 }
 
 ResultCode xcsGetHostInfo(char* name, std::size_t size) {
-  if (gethostname(name, size) != 0) return rcSystemFailure;
-  return strnlen(name, size) < size ? rcOk : rcOutputTooSmall;
+  return gethostname(name, size) == 0 ? rcOk : rcSystemFailure;
 }
 
 ResultCode xcsResolveIPAddress(const char* address, char** names, std::uint32_t* count) {
@@ -312,11 +311,10 @@ int xcsCreateFile(const char* path, bool update, int* descriptor, bool* created,
   return *descriptor >= 0 ? 0 : errno;
 }
 
-namespace {
-
-// In a directory that others can write, the file may be a trap: a link, or somebody else's.
-int openOwnFile(const std::string& path) {
-  const int descriptor = open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600);
+int openPrivateFile(const char* path) {
+  // In a directory that others can write, the file may be a trap.
+  const int descriptor =
+      open(path, O_WRONLY | O_APPEND | O_CREAT | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, 0600);
   struct stat status;
   if (descriptor >= 0 && fstat(descriptor, &status) == 0 && S_ISREG(status.st_mode) &&
       status.st_uid == geteuid() && fchmod(descriptor, 0600) == 0)
@@ -325,13 +323,11 @@ int openOwnFile(const std::string& path) {
   return -1;
 }
 
-}  // namespace
-
 int openDiagnosticFile(const char* name) {
   try {
     const auto directory = diagnosticDirectory();
     mkdir(directory.c_str(), 0755);
-    return openOwnFile(directory + "/" + name);
+    return openPrivateFile((directory + "/" + name).c_str());
   } catch (const std::bad_alloc&) {
     return -1;
   }

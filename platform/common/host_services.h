@@ -101,8 +101,9 @@ enum class FileAccess { asUsual, ownerOnly };
 int xcsCreateFile(const char* path, bool update, int* descriptor, bool* created,
                   FileAccess access = FileAccess::asUsual);
 
-// Opens a file of the diagnostic directory for appending, for its owner only; the directory is created when
-// it is missing. A descriptor, or -1.
+// Both open a file for appending that only its owner may read, and refuse a link or another user's file. A
+// descriptor, or -1. The diagnostic directory is created when it is missing.
+int openPrivateFile(const char* path);
 int openDiagnosticFile(const char* name);
 
 inline constexpr int listenerNameTaken = 183;

@@ -24,8 +24,8 @@ constinit thread_local std::int32_t socketError = 0;
 
 struct Mutex {
   std::mutex lock;
-  std::atomic<const void*> owner{
-      nullptr};   // only its owner finds its own mark here, so relaxed access is enough
+  // Only its owner can find its own mark here, so relaxed access is enough.
+  std::atomic<const void*> owner{nullptr};
   int depth = 0;  // guarded by lock
 };
 

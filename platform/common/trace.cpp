@@ -1,6 +1,5 @@
 #include "platform/common/trace.h"
 
-#include <fcntl.h>
 #include <sys/uio.h>
 #include <unistd.h>
 
@@ -35,7 +34,7 @@ struct Writer {
 void openTraceFile() {
   writer.opened = true;
   if (writer.fileName[0] != '\0') {
-    writer.descriptor = open(writer.fileName, O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0600);
+    writer.descriptor = openPrivateFile(writer.fileName);
     return;
   }
   char name[32];
