@@ -2,6 +2,7 @@
 // they are; the adapters stand in for those that take C++ types inside the library.
 #include <kxclient/kxi_commands.h>
 
+#include <algorithm>
 #include <cstdarg>
 #include <cstdio>
 

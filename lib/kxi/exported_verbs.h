@@ -78,7 +78,7 @@ void reqKXCONNX(const char* queueManager, KXCNO* options, KXHCONN* connection, s
                 std::int32_t* reason, std::int32_t word1, std::int32_t word2, std::int32_t word3,
                 std::int32_t* queueManagerKind);
 
-// Entries without a thread manager's part
+// Verbs that do not pass the thread manager
 
 // One message whose data lie in several buffers.
 void reqMultiBufKXPUT(KXHCONN connection, KXHOBJ object, KXMD* descriptor, KXPMO* options,
@@ -91,7 +91,8 @@ void reqKXXCNVC(KXHCONN connection, std::int32_t options, std::int32_t sourceCcs
                 const void* source, std::int32_t targetCcsid, std::int32_t targetLength, void* target,
                 std::int32_t* dataLength, std::int32_t* compCode, std::int32_t* reason);
 
-// Typed requests to the queue manager. The structures lie in the form in which they travel.
+// Typed requests to the queue manager, through the thread manager again. The structures lie in the form in
+// which they travel.
 std::int32_t zstSPI(KXHCONN connection, std::int32_t type, KXHOBJ object, void* inOut, void* in, void* out,
                     std::int32_t* compCode, std::int32_t* reason);
 std::int32_t zstSPINewHObj(KXHCONN connection, std::int32_t type, KXHOBJ* object, void* inOut, void* in,
