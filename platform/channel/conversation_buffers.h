@@ -14,7 +14,7 @@ struct HeldSegment;
 // The member of a conversation block that this floor works on. The block is copied whole when a socket
 // becomes shared, so nothing in here owns by constructor; the lists are reached through std::atomic_ref.
 struct ConversationMemory {
-  RERR Error;  // recorded by cciReportError2, read through pendingError
+  RERR Error{};  // recorded by cciReportError2, read through pendingError
   // Only the thread that reads the socket touches it. When a socket becomes shared, the pointer moves from
   // the first conversation to the primary one.
   PoolBuffer* ReceiveBuffer = nullptr;
