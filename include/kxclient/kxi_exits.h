@@ -155,7 +155,7 @@ typedef struct KXAXC {
 // Response
 #define KXAXR_CONTINUE 0
 #define KXAXR_SUPPRESS_CALL 1  // before a verb: it is not carried out
-#define KXAXR_SUPPRESS_EXIT 2  // this exit is called no more
+#define KXAXR_SUPPRESS_EXIT 2  // this exit is called no more, but for its end
 #define KXAXR_FAILED 3         // the verb fails with the exit's reason
 
 typedef void (*KXApiExit)(KXAXP* parameters, KXAXC* context, int32_t* compCode, int32_t* reason);

@@ -2,6 +2,7 @@
 
 #include "lib/kxi/exported_verbs.h"
 #include "lib/kxi/unsupported_entries.h"
+#include "platform/utilities/api_exit_loading.h"
 
 namespace kx {
 namespace {
@@ -164,8 +165,8 @@ constexpr KXIEP interfaceTable{
     .KXXCLWLN = rspNotSupported,
     .KXXCNVC = rspNotSupported,
     .KXXDX = rspNotSupported,
-    .KXXEP = rspNotSupported,
-    .KXZEP = rspNotSupported,
+    .KXXEP = zfpKXXEP,
+    .KXZEP = zfpKXZEP,
 };
 
 }  // namespace

@@ -6,7 +6,7 @@
 
 namespace kx {
 
-struct LoadedApiExit;
+struct ApiExitChain;
 
 constexpr std::uint8_t apiExitConvertsData = 0x80;  // bit of ApiExitBlock::Configuration
 
@@ -15,7 +15,7 @@ struct ApiExitBlock {
   std::atomic<std::int32_t> Gate{0};  // above 0 while exits run; their own verbs call none
   std::uint32_t Registered = 0;       // KXAXV_ bits of the verbs that have a function
   std::uint8_t Configuration = 0;
-  LoadedApiExit* Exits = nullptr;
+  ApiExitChain* Chain = nullptr;
 };
 
 }  // namespace kx

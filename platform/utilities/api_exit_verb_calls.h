@@ -19,11 +19,11 @@
 
 namespace kx {
 
-using InvokeApiExit = std::function<void(KXEntryPoint function, KXAXP* parameters, KXAXC* context)>;
+using CallVerbFunction = std::function<void(KXEntryPoint function, KXAXP* parameters, KXAXC* context)>;
 
 // Runs the functions that the exits registered for the phase of the verb. `suppress` is null after a verb.
 std::int32_t runApiExits(ApiExitBlock* exits, std::int32_t phase, std::int32_t verb,
-                         const InvokeApiExit& invoke, std::int32_t* compCode, std::int32_t* reason,
+                         const CallVerbFunction& call, std::int32_t* compCode, std::int32_t* reason,
                          std::int32_t* suppress);
 
 template <typename Function, std::int32_t verb>
@@ -33,11 +33,11 @@ template <typename... Arguments, std::int32_t verb>
 struct ApiExitCalls<void (*)(KXAXP*, KXAXC*, Arguments...), verb> {
   static std::int32_t run(ApiExitBlock* exits, std::int32_t phase, Arguments... arguments,
                           std::int32_t* suppress) {
-    const auto invoke = [&](KXEntryPoint function, KXAXP* parameters, KXAXC* context) {
+    const auto call = [&](KXEntryPoint function, KXAXP* parameters, KXAXC* context) {
       reinterpret_cast<void (*)(KXAXP*, KXAXC*, Arguments...)>(function)(parameters, context, arguments...);
     };
     const auto all = std::tie(arguments...);
-    return runApiExits(exits, phase, verb, std::ref(invoke), std::get<sizeof...(Arguments) - 2>(all),
+    return runApiExits(exits, phase, verb, std::ref(call), std::get<sizeof...(Arguments) - 2>(all),
                        std::get<sizeof...(Arguments) - 1>(all), suppress);
   }
 
