@@ -73,9 +73,9 @@ enum class Field {
 //   queueManager.failNext(Step::get, {.heartbeats = 2, .segmentSize = 512});
 struct Fault {
   int skip = 0;   // so many requests of the step pass unharmed first
-  int times = 1;  // then so many are hit
+  int times = 1;  // then so many are hit; 0: all
 
-  // The request is not processed but answered with this.
+  // Takes the place of the reply. A request that fails with completion code 2 is not processed.
   std::optional<Result> result = {};
   std::optional<Status> status = {};
   std::optional<Bytes> securityMessage = {};
@@ -98,5 +98,20 @@ struct Fault {
   Close close = Close::never;
   std::optional<std::size_t> breakOffAfter = {};
 };
+
+// Whether the request fails without being processed.
+inline bool isRefused(const Fault& fault) {
+  return fault.result && fault.result->completionCode == 2;
+}
+
+// Whether a wrong length comes with the data it promises: when there is less, and the length is not absurd.
+inline bool isPromised(std::int32_t length, std::size_t there) {
+  return length > static_cast<std::int32_t>(there) && length < 100'000;
+}
+
+inline std::int32_t numberOr(const Fault& fault, Field field, std::int32_t right) {
+  auto wrong = fault.numbers.find(field);
+  return wrong == fault.numbers.end() ? right : wrong->second;
+}
 
 }  // namespace standin

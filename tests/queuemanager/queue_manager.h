@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "tests/queuemanager/fault.h"
+#include "tests/queuemanager/password_protection.h"
 #include "tests/queuemanager/wire.h"
 
 // A queue manager for tests and the demo. It listens on loopback, keeps its queues in memory and speaks the
@@ -18,6 +19,12 @@
 //   ... connect to queueManager.address() and work ...
 //   EXPECT_EQ(queueManager.problems(), "");
 namespace standin {
+
+// By selector. The current depth of a queue (3) needs no entry.
+struct Attributes {
+  std::map<std::int32_t, std::int32_t> integers = {};
+  std::map<std::int32_t, std::string> texts = {};
+};
 
 struct Options {
   std::uint16_t port = 0;  // 0: the system chooses one
@@ -31,9 +38,12 @@ struct Options {
   std::uint32_t maxMessageLength = 0x7FFFFFFF;
   std::int32_t capabilities = 0;  // of the connect reply; 1: the queue manager offers returned names at open
 
+  Attributes attributes = {};  // of the queue manager itself
+
   // With a user, only connects that authenticate as this user are accepted.
   std::string user = {};
   std::string password = {};
+  PasswordTable passwordTable = DefaultPasswordTable;
 };
 
 struct QueueSettings {
@@ -42,9 +52,7 @@ struct QueueSettings {
   std::int32_t defaultReadAhead = 0;
   bool model = false;      // opening it makes a dynamic queue
   bool permanent = false;  // of a model: its queues stay until they are deleted
-  std::map<std::int32_t, std::int32_t> integers =
-      {};  // attributes by selector; the current depth (3) is computed
-  std::map<std::int32_t, std::string> texts = {};
+  Attributes attributes = {};
 };
 
 struct Message {

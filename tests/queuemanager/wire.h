@@ -1,9 +1,12 @@
 #pragma once
 
+#include <algorithm>
 #include <bit>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
+#include <string>
+#include <string_view>
 
 // The structures as they travel: little-endian, naturally aligned, pointer slots four bytes wide. They are
 // copied into and out of segments whole, or cut to the length that their version gives.
@@ -12,6 +15,24 @@ namespace standin {
 static_assert(std::endian::native == std::endian::little);
 
 constexpr std::int32_t Encoding = 546;
+
+// Names and texts of fixed width are filled with blanks, and may also end at a zero.
+template <std::size_t N>
+std::string textOf(const char (&field)[N]) {
+  std::string_view text(field, strnlen(field, N));
+  return std::string(text.substr(0, text.find_last_not_of(' ') + 1));
+}
+
+template <std::size_t N>
+void setText(char (&field)[N], std::string_view text) {
+  std::memset(field, ' ', N);
+  std::memcpy(field, text.data(), std::min(N, text.size()));
+}
+
+template <std::size_t N>
+bool isZero(const std::uint8_t (&field)[N]) {
+  return std::all_of(field, field + N, [](std::uint8_t byte) { return byte == 0; });
+}
 
 struct SegmentHeader {
   char eyeCatcher[4] = {'T', 'S', 'H', ' '};

@@ -1,0 +1,114 @@
+#include "tests/queuemanager/client_socket.h"
+
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <string>
+
+#include "tests/queuemanager/segments.h"
+
+namespace standin {
+
+namespace {
+
+constexpr std::size_t BufferSize = 256 * 1024;
+constexpr std::size_t LongestSegment = 16 * 1024 * 1024;
+
+}  // namespace
+
+ClientSocket::ClientSocket(int descriptor)
+    : socket_(descriptor), wakeUp_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)), buffer_(BufferSize) {
+  int on = 1;
+  setsockopt(socket_, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+}
+
+ClientSocket::~ClientSocket() {
+  close(socket_);
+  close(wakeUp_);
+}
+
+ClientSocket::Arrival ClientSocket::receive(std::span<const std::uint8_t>& segment,
+                                            std::optional<Clock::time_point> until) {
+  while (!nextHeld(segment)) {
+    if (until) {
+      Arrival arrival = waitForInput(*until);
+      if (arrival != Arrival::segment) return arrival;
+    }
+    ssize_t count = recv(socket_, buffer_.data() + end_, buffer_.size() - end_, 0);
+    if (count < 0 && errno == EINTR) continue;
+    if (count <= 0) return Arrival::closed;
+    end_ += static_cast<std::size_t>(count);
+  }
+  return Arrival::segment;
+}
+
+// Hands out a segment that is complete, or makes room for the rest of it.
+bool ClientSocket::nextHeld(std::span<const std::uint8_t>& segment) {
+  std::size_t held = end_ - begin_;
+  std::size_t length = sizeof(SegmentHeader);
+  if (held >= sizeof(SegmentHeader)) {
+    SegmentHeader header = headerOf({buffer_.data() + begin_, held});
+    if (std::memcmp(header.eyeCatcher, "TSH ", 4) != 0)
+      throw ProtocolError("a segment does not begin with \"TSH \"");
+    length = bigEndian(header.length);
+    if (length < sizeof header || length > LongestSegment) {
+      throw ProtocolError("a segment has the length " + std::to_string(length));
+    }
+    if (held >= length) {
+      segment = {buffer_.data() + begin_, length};
+      begin_ += length;
+      return true;
+    }
+  }
+  if (held == 0 || begin_ + length > buffer_.size()) {
+    std::memmove(buffer_.data(), buffer_.data() + begin_, held);
+    begin_ = 0;
+    end_ = held;
+    if (length > buffer_.size()) buffer_.resize(length);
+  }
+  return false;
+}
+
+ClientSocket::Arrival ClientSocket::waitForInput(Clock::time_point until) {
+  while (true) {
+    auto left = std::chrono::ceil<std::chrono::milliseconds>(until - Clock::now()).count();
+    if (left <= 0) return Arrival::late;
+    pollfd watched[] = {{socket_, POLLIN, 0}, {wakeUp_, POLLIN, 0}};
+    int timeout = static_cast<int>(std::min<long long>(left, 60'000));
+    if (poll(watched, 2, timeout) < 0 && errno != EINTR) return Arrival::closed;
+    if (watched[1].revents != 0) {
+      std::uint64_t wakes;
+      [[maybe_unused]] ssize_t count = read(wakeUp_, &wakes, sizeof wakes);
+      return Arrival::woken;
+    }
+    if (watched[0].revents != 0) return Arrival::segment;
+  }
+}
+
+bool ClientSocket::send(std::span<const std::uint8_t> bytes) {
+  while (!bytes.empty()) {
+    ssize_t count = ::send(socket_, bytes.data(), bytes.size(), MSG_NOSIGNAL);
+    if (count < 0 && errno == EINTR) continue;
+    if (count < 0) return false;
+    bytes = bytes.subspan(static_cast<std::size_t>(count));
+  }
+  return true;
+}
+
+void ClientSocket::wake() {
+  std::uint64_t one = 1;
+  [[maybe_unused]] ssize_t count = write(wakeUp_, &one, sizeof one);
+}
+
+void ClientSocket::shutDown() {
+  shutdown(socket_, SHUT_RDWR);
+}
+
+}  // namespace standin

@@ -1,0 +1,143 @@
+#include "tests/queuemanager/conversation.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace standin {
+
+namespace {
+
+constexpr std::uint8_t MulticastCapability = 0x02;  // third capability flags of the initial data
+
+void releaseQueue(Queues& queues, const Handle& handle, Queue& queue, bool deleting) {
+  if (handle.options & OpenInputAnyWay) {
+    --queue.inputHandles;
+    queue.exclusive = false;
+  }
+  bool ends = deleting || (handle.madeQueue && !queue.settings.permanent);
+  if (queue.dynamic && ends) queues.byName.erase(queue.name);
+}
+
+void releaseSubscription(Core& core, const std::shared_ptr<Subscription>& subscription, bool deleting) {
+  if ((subscription->options & SubscribeDurable) && !deleting) return;
+  std::erase(core.topics.subscriptions, subscription);
+  if (subscription->options & SubscribeManaged) core.queues.byName.erase(subscription->queue->name);
+}
+
+}  // namespace
+
+Core::Core(Options given)
+    : options(std::move(given)),
+      attributes(options.attributes),
+      startTime_(std::chrono::system_clock::now().time_since_epoch().count()) {}
+
+std::string Core::newIdentifier(char kind) {
+  std::string identifier(24, '\0');
+  std::uint64_t number = ++identifiers_;
+  identifier[0] = kind;
+  std::memcpy(identifier.data() + 4, &startTime_, sizeof startTime_);
+  std::memcpy(identifier.data() + 12, &number, sizeof number);
+  return identifier;
+}
+
+std::size_t messageDescriptorLength(std::int32_t version) {
+  expect(version == 1 || version == 2, "a message descriptor has a wrong version");
+  return version == 1 ? offsetof(MessageDescriptor, groupId) : sizeof(MessageDescriptor);
+}
+
+Handle* findHandle(Conversation& conversation, std::int32_t handle) {
+  auto found = conversation.handles.find(handle);
+  return found == conversation.handles.end() ? nullptr : &found->second;
+}
+
+Handle& requireHandle(Conversation& conversation, std::int32_t number, std::int32_t options,
+                      std::int32_t reason) {
+  Handle* handle = findHandle(conversation, number);
+  if (!handle) throw VerbRefused{ReasonObjectHandle};
+  if (!(handle->options & options)) throw VerbRefused{reason};
+  return *handle;
+}
+
+std::int32_t addHandle(Conversation& conversation, Handle handle) {
+  conversation.handles.emplace(++conversation.lastHandle, std::move(handle));
+  conversation.core.journal.count(&Counters::handles, 1);
+  return conversation.lastHandle;
+}
+
+void closeHandle(Conversation& conversation, std::int32_t number, bool deleting) {
+  Core& core = conversation.core;
+  Handle handle = std::move(conversation.handles.extract(number).mapped());
+  {
+    std::lock_guard lock(core.queues.mutex);
+    for (const auto& queue : handle.queues) {
+      if (queue) releaseQueue(core.queues, handle, *queue, deleting);
+    }
+    if (handle.subscription) releaseSubscription(core, handle.subscription, deleting);
+  }
+  core.journal.count(&Counters::handles, -1);
+}
+
+void endConversation(Conversation& conversation, bool disconnected) {
+  Core& core = conversation.core;
+  stopWaiting(conversation);
+  {
+    std::lock_guard lock(core.queues.mutex);
+    if (disconnected) {
+      core.queues.commit(conversation.unitOfWork);
+    } else {
+      core.queues.backOut(conversation.unitOfWork);
+    }
+  }
+  while (!conversation.handles.empty()) closeHandle(conversation, conversation.handles.begin()->first, false);
+  if (!conversation.connected) return;
+  conversation.connected = false;
+  core.journal.count(&Counters::connections, -1);
+  if (!disconnected) core.journal.count(&Counters::lost, 1);
+}
+
+void stopWaiting(Conversation& conversation) {
+  if (!conversation.waitingGet) return;
+  {
+    std::lock_guard lock(conversation.core.queues.mutex);
+    std::erase(conversation.waitingGet->queue->waiting, &conversation.socket);
+  }
+  conversation.waitingGet.reset();
+  conversation.core.journal.count(&Counters::waitingGets, -1);
+}
+
+ReplyWriter replyTo(const Conversation& conversation, std::uint8_t requestType, Result result,
+                    std::int32_t handle, const Fault& fault) {
+  std::size_t segmentSize = conversation.agreed.maxSegmentSize;
+  if (fault.segmentSize != 0) segmentSize = std::min(segmentSize, fault.segmentSize);
+  ReplyWriter reply(requestType + ReplyToVerb, conversation.ccsid, segmentSize);
+  ApiHeader header{0, result.completionCode, result.reason, handle};
+  reply.bytes(&header, sizeof header);
+  return reply;
+}
+
+void writeMulticastPart(ReplyWriter& reply, const Conversation& conversation, const Fault& fault) {
+  if (!(conversation.agreed.capabilities3 & MulticastCapability)) return;
+  std::int32_t length = numberOr(fault, Field::multicastLength, 0);
+  bool present = length != 0;
+  reply.number(0);
+  reply.number(present ? 1 : 0);  // version; 0: nothing follows
+  if (!present) return;
+  reply.number(length);
+  Bytes rest(static_cast<std::size_t>(std::clamp(length, 12, 4096) - 12));
+  reply.bytes(rest.data(), rest.size());
+}
+
+// The block tells its own length.
+void writeProperties(ReplyWriter& reply, const std::string& block, const Fault& fault) {
+  std::string sent = block;
+  auto length = numberOr(fault, Field::propertiesLength, static_cast<std::int32_t>(block.size()));
+  std::memcpy(sent.data() + offsetof(BlockHeader, length), &length, sizeof length);
+  reply.bytes(sent.data(), sent.size());
+}
+
+Bytes shortReply(const Conversation& conversation, std::uint8_t requestType, Result result,
+                 std::int32_t handle) {
+  return replyTo(conversation, requestType, result, handle, {}).finish();
+}
+
+}  // namespace standin

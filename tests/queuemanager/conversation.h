@@ -1,0 +1,137 @@
+#pragma once
+
+#include <atomic>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "tests/queuemanager/client_socket.h"
+#include "tests/queuemanager/fault_list.h"
+#include "tests/queuemanager/interface_values.h"
+#include "tests/queuemanager/journal.h"
+#include "tests/queuemanager/queues.h"
+#include "tests/queuemanager/segments.h"
+#include "tests/queuemanager/topics.h"
+
+namespace standin {
+
+// What all conversations work on.
+struct Core {
+  explicit Core(Options given);
+
+  // 24 bytes that never come again. The kind keeps message identifiers, reserved tags and others apart.
+  std::string newIdentifier(char kind);
+
+  // Gets and puts that do not say belong to the unit of work.
+  bool syncpointByDefault() const { return options.productId.starts_with("KXJW"); }
+
+  const Options options;
+  Attributes attributes;  // of the queue manager; guarded by the mutex of the queues
+  Queues queues;
+  Topics topics;
+  Journal journal;
+  FaultList faults;
+
+ private:
+  const std::int64_t startTime_;
+  std::atomic<std::uint64_t> identifiers_ = 0;
+};
+
+// An open object or subscription.
+struct Handle {
+  std::string name;
+  std::int32_t objectType = 0;
+  std::int32_t options = 0;
+  std::vector<std::shared_ptr<Queue>> queues;  // several for a distribution list; none where an open failed
+  std::string topic;
+  std::shared_ptr<Subscription> subscription;
+  bool madeQueue = false;                    // a dynamic queue
+  std::uint64_t cursor = NoMessage;          // number of the message browsed last
+  std::optional<MessageDescriptor> context;  // of the message got last, for puts that pass it on
+};
+
+struct GetRequest {
+  std::int32_t handle = 0;
+  MessageDescriptor descriptor;
+  std::size_t descriptorLength = 0;
+  GetOptions options = {};
+  std::size_t optionsLength = 0;
+  std::int32_t bufferLength = 0;
+};
+
+struct WaitingGet {
+  GetRequest request;
+  Fault fault;
+  std::shared_ptr<Queue> queue;
+  Clock::time_point until;
+};
+
+struct NamedObject {
+  std::int32_t type = ObjectQueue;
+  std::string name;
+  std::string topic;
+};
+
+// What became of the asynchronous puts since the last status request.
+struct AsynchronousPuts {
+  std::int32_t done = 0;
+  std::int32_t warned = 0;
+  std::int32_t failed = 0;
+  Result firstProblem;
+  NamedObject object;
+};
+
+// One connection of an application.
+struct Conversation {
+  Core& core;
+  ClientSocket& socket;
+
+  InitialData agreed = {};
+  std::uint8_t clientRandom[12] = {};
+  std::uint16_t ccsid = 0;
+  bool started = false;            // the initial data are agreed
+  Bytes answerAfterSecurity = {};  // initial data held back until a security exchange is over
+  bool authenticated = false;      // as the user that the queue manager wants
+  std::string userId = {};
+
+  bool connected = false;
+  ConnectRequest identity = {};
+  std::map<std::int32_t, Handle> handles = {};
+  std::int32_t lastHandle = 1000;
+  UnitOfWork unitOfWork = {};
+  std::optional<WaitingGet> waitingGet = {};
+  AsynchronousPuts asynchronousPuts = {};
+};
+
+std::size_t messageDescriptorLength(std::int32_t version);
+
+Handle* findHandle(Conversation& conversation, std::int32_t handle);
+
+// The handle that a request names, opened with one of these options; otherwise the verb is refused.
+Handle& requireHandle(Conversation& conversation, std::int32_t handle, std::int32_t options,
+                      std::int32_t reason);
+std::int32_t addHandle(Conversation& conversation, Handle handle);
+
+// Gives up what the handle holds. Deleting also removes a permanent dynamic queue or a durable subscription.
+void closeHandle(Conversation& conversation, std::int32_t handle, bool deleting);
+
+void stopWaiting(Conversation& conversation);
+
+// The application has disconnected, or its socket is gone and its unit of work is backed out.
+void endConversation(Conversation& conversation, bool disconnected);
+
+// Begins the reply to a verb.
+ReplyWriter replyTo(const Conversation& conversation, std::uint8_t requestType, Result result,
+                    std::int32_t handle, const Fault& fault);
+// Adds the part that replies to open and subscribe carry when the client has announced that it reads it.
+void writeMulticastPart(ReplyWriter& reply, const Conversation& conversation, const Fault& fault);
+
+void writeProperties(ReplyWriter& reply, const std::string& block, const Fault& fault);
+
+// A reply without parts.
+Bytes shortReply(const Conversation& conversation, std::uint8_t requestType, Result result,
+                 std::int32_t handle = 0);
+
+}  // namespace standin
