@@ -155,7 +155,8 @@ ResultCode xcsWaitThreadEvent(EventHandle event, std::int32_t milliseconds) {
   if (event == nullptr) return rcBadHandle;
   const std::lock_guard hold(event->lock);
   if (event->posted) return rcOk;
-  if (milliseconds == 0 || isEndingTheProcess()) return rcEventTimedOut;
+  if (milliseconds == 0) return rcEventTimedOut;
+  if (isEndingTheProcess()) return rcSystemFailure;  // callers start another wait when the time ran out
 
   const bool limited = milliseconds > 0;
   const timespec deadline = limited ? steadyTimeIn(milliseconds) : timespec{};

@@ -56,7 +56,8 @@ using EventHandle = Event*;
 ResultCode xcsCreateThreadEvent(EventHandle* place, int reserved);
 ResultCode xcsPostThreadEvent(EventHandle event);
 ResultCode xcsResetThreadEvent(EventHandle event);
-// waitWithoutLimit, or 0 to test the event. rcEventTimedOut when the time ran out.
+// waitWithoutLimit, or 0 to test the event. rcEventTimedOut when the time ran out; rcSystemFailure when the
+// thread would have to wait but ends the process.
 ResultCode xcsWaitThreadEvent(EventHandle event, std::int32_t milliseconds);
 // Clears the handle. rcEventInUse while a thread still waits on the event.
 ResultCode xcsCloseThreadEvent(EventHandle* place);

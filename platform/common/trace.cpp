@@ -22,7 +22,7 @@ namespace {
 // One writer at a time, so that lines stay whole and a dump stays together.
 constinit std::mutex writerLock;
 
-// Guarded by writerLock, once the trace is on.
+// Guarded by writerLock.
 struct Writer {
   char fileName[1024]{};  // from ZVT_TRACE; empty = a file of this process in the diagnostic directory
   int descriptor = -1;
@@ -116,6 +116,9 @@ void applySwitch(std::string_view word) {
 }  // namespace
 
 void readTraceSwitches() {
+  // Other threads may write their first line as soon as the trace is on: they wait for the remaining
+  // switches.
+  const std::lock_guard hold(writerLock);
   const char* setting = secure_getenv("ZVT_TRACE");
   for (std::string_view rest = setting != nullptr ? setting : ""; !rest.empty();) {
     const auto word = rest.substr(0, rest.find(','));

@@ -178,7 +178,7 @@ void endProcessWithThreadsAtWork() {
   xcsCreateThreadEvent(&event, 0);
   xcsMarkProcessEnding();
   const bool waitsForNothing = xcsWaitThread(started.number) == rcThreadEnded &&
-                               xcsWaitThreadEvent(event, waitWithoutLimit) == rcEventTimedOut;
+                               xcsWaitThreadEvent(event, waitWithoutLimit) == rcSystemFailure;
   calls.clear();
   std::thread([] {
     xcsInitialize(initialiseBlockOnly, 9, 0, nullptr, nullptr);

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <regex>
 #include <string>
 #include <thread>
@@ -87,8 +88,14 @@ TEST_F(Trace, LinesOfManyThreadsStayWhole) {
   }
 }
 
-// Ends with 0 when the variable switched everything on. It is read once, so this needs a process of its own.
-void traceIntoFile(const TemporaryDirectory& directory) {
+// The variable is read once, so these need a process of their own.
+class TraceFile : public testing::Test {
+ protected:
+  TraceFile() { GTEST_FLAG_SET(death_test_style, "threadsafe"); }
+};
+
+bool traceGoesIntoTheNamedFile() {
+  const TemporaryDirectory directory;
   setenv("ZVT_TRACE", ("on,data=64,file=" + directory.file("out")).c_str(), 1);
   xcsInitialize(initialiseBlockOnly, 9, 0, nullptr, nullptr);
   xtr_parms("first line");
@@ -96,12 +103,30 @@ void traceIntoFile(const TemporaryDirectory& directory) {
   struct stat status {};
   stat(directory.file("out").c_str(), &status);
   const bool whole = std::regex_match(directory.read("out"), std::regex(".* first line\n.* second line\n"));
-  _exit(whole && (status.st_mode & 0777) == 0600 && xihProcess.traceDataLength == 64 ? 0 : 1);
+  return whole && (status.st_mode & 0777) == 0600 && xihProcess.traceDataLength == 64;
 }
 
-TEST(TraceFile, IsNamedByTheVariableAndForItsOwnerOnly) {
-  GTEST_FLAG_SET(death_test_style, "threadsafe");
-  EXPECT_EXIT(traceIntoFile(TemporaryDirectory()), testing::ExitedWithCode(0), "");
+TEST_F(TraceFile, IsNamedByTheVariableAndForItsOwnerOnly) {
+  EXPECT_EXIT(_exit(traceGoesIntoTheNamedFile() ? 0 : 1), testing::ExitedWithCode(0), "");
+}
+
+bool noLineIsLostWhileTheVariableIsRead() {
+  const TemporaryDirectory directory;
+  setenv("ZVT_TRACE", ("on,file=" + directory.file("out")).c_str(), 1);
+  constexpr int threadCount = 4;
+  std::vector<std::thread> threads;
+  for (int i = 0; i < threadCount; ++i)
+    threads.emplace_back([] {
+      while (!traceIsOn()) std::this_thread::yield();
+      xtr_parms("early line");
+    });
+  xcsInitialize(initialiseBlockOnly, 9, 0, nullptr, nullptr);
+  for (auto& thread : threads) thread.join();
+  return std::ranges::count(directory.read("out"), '\n') == threadCount;
+}
+
+TEST_F(TraceFile, HasTheLinesOfThreadsThatSeeTheTraceGoOn) {
+  EXPECT_EXIT(_exit(noLineIsLostWhileTheVariableIsRead() ? 0 : 1), testing::ExitedWithCode(0), "");
 }
 
 }  // namespace
