@@ -1,12 +1,18 @@
 // One connection handle of the application.
+//
+// A verb holds the connection from its lock to its release (connection_lock.h). Who holds it may use every
+// field; the notes beside the fields say what others may use, and how.
 #pragma once
 
 #include <kxclient/kxi.h>
 #include <kxclient/kxi_exits.h>
+#include <kxclient/kxi_xa.h>
 
 #include <atomic>
 #include <cstdint>
+#include <cstring>
 
+#include "lib/client/connection/call_history.h"
 #include "platform/common/synchronisation.h"
 #include "platform/utilities/api_exit_block.h"
 #include "platform/utilities/lookup_table.h"
@@ -30,7 +36,6 @@ constexpr std::uint32_t connConsumeSuspended = 0x80;
 constexpr std::uint32_t connQuiescing = 0x100;
 constexpr std::uint32_t connConnecting = 0x800;
 constexpr std::uint32_t connOthersWait = 0x1000;
-constexpr std::uint32_t connHeld = 0x2000;
 constexpr std::uint32_t connInRegistration = 0x4000;
 constexpr std::uint32_t connThreadEnded = 0x8000;
 constexpr std::uint32_t connStartedWithWait = 0x40000;
@@ -39,7 +44,6 @@ constexpr std::uint32_t connUnitOfWorkActive = 0x4000000;
 constexpr std::uint32_t connUnitOfWorkLost = 0x8000000;
 constexpr std::uint32_t connReconnected = 0x10000000;
 constexpr std::uint32_t connEndFailedSession = 0x20000000;
-constexpr std::uint32_t connStartMutexHeld = 0x40000000;
 constexpr std::uint32_t connClientConversion = 0x80000000;
 
 // Bits of RKXC::ReconnectStatus.
@@ -61,13 +65,9 @@ struct ReservedTags {
   std::int32_t IncrementOffset = 0;
 };
 
-// The last verbs of a connection, written by whoever holds it. An entry is whole, also at the end of the
-// ring.
-struct CallHistory {
-  std::uint32_t Size = 0;  // words, besides the room for the longest entry
-  std::uint32_t Position = 0;
-  std::uint32_t* Words = nullptr;
-};
+// Registers the connection with its transaction manager, which fills in the transaction. 0 when it did.
+using RegistrationRelay = std::int32_t (*)(std::int32_t rmid, XID32* transaction, std::int32_t flags,
+                                           void* axReg, void* axUnreg);
 
 struct ReconnectOutcome {
   std::int32_t CompCode = 0;
@@ -76,53 +76,68 @@ struct ReconnectOutcome {
 
 struct RKXC {
   char EyeCatcher[4]{'R', 'K', 'X', 'C'};
-  RKXC* Next = nullptr;  // in the owning thread's chain of thread-bound connections
+
+  // Never change while the record is in the table of connections, so any thread may read them.
   std::int32_t Hconn = -1;
-  char AcceptedQMgrName[48]{};
-  HandleContext MessageHandles;
+  std::uint32_t TraceId = 0;
+  LookupEntry* TableEntry = nullptr;
+  char QMgrName[48]{};  // as the connect asked for it
   char ApplicationName[28]{};
   std::int32_t ApplicationType = 11;
   char UserIdentifier[12]{};
   char SecurityIdentifier[40]{};
   std::int32_t LongUserIdentifierLength = 0;
   char LongUserIdentifier[64]{};
-  LookupEntry* ReleaseToken = nullptr;  // hold of the connect that made a shareable record
 
+  // Any thread, at any time.
   std::atomic<std::uint32_t> Flags{0};
   std::atomic<std::uint32_t> ReconnectStatus{0};
-  std::int32_t SharingConnects =
-      0;  // guarded by ConnectionMutex; connects that use this connection's conversation
+  std::atomic<std::uint32_t> ConnectOptions{0};
+  std::atomic<std::int32_t> ConvClassNumber{0};
 
-  char QMgrName[48]{};
+  // The hold. Owner is the work area of the thread that has it.
+  std::atomic<Work*> Owner{nullptr};
+  std::atomic<std::int32_t> UseCount{0};  // the owner's verb, and each exit and verb inside it
+  std::int32_t TableHolds = 0;            // holds of the owner on TableEntry
+  bool StartMutexTaken = false;           // by the owner, for as long as it holds the connection
+
+  MutexHandle ShareMutex = nullptr;    // serialises the users of a handle that blocks; from before to after
+                                       // the hold
+  MutexHandle StartMutex = nullptr;    // held while consumption is started or stopped, and by the thread that
+                                       // runs a callback
+  MutexHandle SessionMutex = nullptr;  // guards the sessions below
+  MutexHandle ConnectionMutex = nullptr;  // guards what follows it, and the change from and to connConnecting
+  std::int32_t SharingConnects = 0;       // others that use the record without holding it; it stays meanwhile
+  unsigned char ConnectionIds[2][24]{};   // current and first one; written by rccSetConnectionId
+
+  EventHandle SharingConnectsDone = nullptr;  // posted when SharingConnects becomes 0
+  EventHandle ConnectEvent = nullptr;         // posted when a connect that others wait for ends
+  EventHandle DispatchEvent = nullptr;
+
+  // With SessionMutex, once the connection is reconnectable: the reconnection changes them, too.
+  RSES* pSess = nullptr;
+  RSES* pFailedSess = nullptr;  // until the verb that collects the outcome releases it
+  ReconnectOutcome Reconnect;
+
+  RKXC* Next = nullptr;  // in the chain of the thread that the connection is bound to; only that thread
+  char AcceptedQMgrName[48]{};
   char QMgrId[48]{};
   char ConnectName[48]{};
+  SavedConnectOptions* SavedOptions = nullptr;
+  LookupTable* ObjectHandles = nullptr;
+  HandleContext MessageHandles;
+  ReservedTags Tags;
+  std::int32_t TransactionMonitorNotified = 0;
+
   std::uint32_t TransactionFlags = 0;
   std::int32_t Rmid = 0;
-  std::uint32_t ConnectOptions = 0;
-  LookupTable* ObjectHandles = nullptr;
-  ReservedTags Tags;
+  RegistrationRelay Relay = nullptr;  // none: the transaction manager starts every transaction itself
+  void* AxReg = nullptr;
+  void* AxUnreg = nullptr;
 
-  MutexHandle ShareMutex = nullptr;       // held by the thread that uses a handle which blocks others
-  MutexHandle StartMutex = nullptr;       // held while a control verb starts or stops consumption
-  MutexHandle SessionMutex = nullptr;     // guards pSess and pFailedSess against the reconnection thread
-  MutexHandle ConnectionMutex = nullptr;  // guards what connects that share a conversation look at
-  EventHandle DispatchEvent = nullptr;
-  EventHandle ConnectEvent = nullptr;         // posted when a connect that others wait for ends
-  EventHandle SharingConnectsDone = nullptr;  // posted when SharingConnects becomes 0
-
-  std::int32_t ConvClassNumber = 0;
-  std::int32_t TransactionMonitorNotified = 0;
-  RSES* pSess = nullptr;
-  RSES* pFailedSess = nullptr;
-  std::atomic<Work*> Owner{nullptr};  // thread that holds the connection for a verb
-  std::uint32_t TraceId = 0;
-  std::atomic<std::int32_t> UseCount{0};  // holds of the owner: the verb and each exit inside it
-  unsigned char ConnectionIds[2][24]{};   // the second one survives reconnections
-  ReconnectOutcome Reconnect;
   LookupEntry* pReopenEntry = nullptr;
   RMOH* FailedReopen = nullptr;
   std::int32_t FailedReopenRequest = 0;
-  SavedConnectOptions* SavedOptions = nullptr;
 
   ApiExitBlock ApiExits;
   std::uint32_t ApiExitFlags = 0;
@@ -133,5 +148,13 @@ struct RKXC {
 
   CallHistory History;
 };
+
+inline bool isConnectionRecord(const RKXC* connection) {
+  return connection != nullptr && std::memcmp(connection->EyeCatcher, "RKXC", 4) == 0;
+}
+// Even handles are bound to the thread that connected, odd ones may be used by every thread.
+constexpr bool isThreadBound(std::int32_t hconn) {
+  return (hconn & 1) == 0;
+}
 
 }  // namespace kx

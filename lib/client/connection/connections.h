@@ -7,21 +7,18 @@
 
 namespace kx {
 
-// The record that a connect goes on with: a new one, or the thread's own to the same queue manager. It is
-// held by the calling thread. Completion code 1 with 2002 tells that it is established already.
+// The record that a connect goes on with: a new one, or the thread's own to the same queue manager. The
+// calling thread holds it; the release token goes into rccReleaseConnection. Completion code 1 with 2002
+// tells that it is established already. Only 2, 2009, for a transaction open, comes with a record that is not
+// held: the caller deletes and releases it and asks again.
 RKXC* rccCreateConnection(Work* work, const char qmName[48], std::uint32_t connectOptions,
                           bool transactionOpen, bool* needsConnecting, LookupEntry** releaseToken,
                           std::int32_t* compCode, std::int32_t* reason);
 
-// Takes the connection down, whatever fails on the way. Its last release frees the record.
-void rccDeleteConnection(Work* work, RKXC* connection, LookupEntry* releaseToken);
+// Takes the connection down, whatever fails on the way. The last release frees the record.
+void rccDeleteConnection(Work* work, RKXC* connection);
 
-// The connection whose queue manager gave it this identifier, with its sharing count raised so that it stays.
-RKXC* rccFindSpiConnection(Work* work, const unsigned char connectionId[24], std::int32_t* compCode,
-                           std::int32_t* reason);
-void rccReleaseSpiConnection(RKXC* connection);
-
-// Connections of the calling thread. Found ones come back also with completion code 2.
+// Connections of the calling thread. Found ones come back also with completion code 2; they are not held.
 RKXC* rccFindXaConnection(Work* work, std::int32_t rmid, std::int32_t* compCode, std::int32_t* reason);
 RKXC* rccFindTaskConnection(Work* work, std::int32_t* compCode, std::int32_t* reason);
 

@@ -38,7 +38,8 @@ struct RMOH {
   std::int32_t DestinationHandle = -1;  // of a subscription: the queue that the application passed
   std::int64_t RegistrationTime = 0;    // microseconds since 1970-01-01
   std::int32_t SubExpiry = 0;
-  // Copies of the descriptors, with all that they point to, in storage that belongs to the record.
+  // Copies of the descriptors as the application gave them. Each is one block from xcsGetMemFn, with all that
+  // it points to behind it; freed with the record.
   KXOD* ObjectDescriptor = nullptr;
   KXSD* SubscriptionDescriptor = nullptr;
 };

@@ -9,8 +9,7 @@
 namespace kx {
 
 // Enters the record under its server handle and gives it the handle that the application sees.
-void rccAddObjectHandle(Work* work, RKXC* connection, RMOH* object, std::int32_t* compCode,
-                        std::int32_t* reason);
+void rccAddObjectHandle(RKXC* connection, RMOH* object, std::int32_t* compCode, std::int32_t* reason);
 
 // None with 2, 2019 for a handle that is not there or logically deleted.
 RMOH* rccFindObjectHandle(Work* work, RKXC* connection, const std::int32_t* handle, std::int32_t* compCode,
@@ -18,17 +17,16 @@ RMOH* rccFindObjectHandle(Work* work, RKXC* connection, const std::int32_t* hand
 
 // Takes the record out of the table. It stays there, logically deleted, while its partner of a subscription
 // lives; the caller frees it only when it no longer carries that mark.
-void rccDeleteObjectHandle(Work* work, RKXC* connection, RMOH* object, std::int32_t* compCode,
-                           std::int32_t* reason);
+void rccDeleteObjectHandle(RKXC* connection, RMOH* object, std::int32_t* compCode, std::int32_t* reason);
 
 // Re-keys the entry after the record took a new server handle; the application's handle stays.
-void rccMoveObjectHandle(Work* work, RKXC* connection, LookupEntry* entry, RMOH* object,
-                         std::int32_t* compCode, std::int32_t* reason);
+void rccMoveObjectHandle(RKXC* connection, LookupEntry* entry, RMOH* object, std::int32_t* compCode,
+                         std::int32_t* reason);
 
 // Every handle of the connection, with what it owns.
 void rccFreeObjectHandles(Work* work, RKXC* connection);
 
-RMOH* newObjectHandle();
+RMOH* newObjectHandle();  // none when there is no storage
 void freeObjectHandle(RMOH* object);
 
 }  // namespace kx

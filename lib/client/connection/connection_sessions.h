@@ -1,0 +1,17 @@
+// The sessions of a connection: the mutex that guards them, and their end.
+#pragma once
+
+#include "lib/client/connection/connection_record.h"
+
+namespace kx {
+
+// Do nothing when `locked` says that the mutex is held, or not held, already.
+void rccLockSessionMutex(RKXC* connection, bool* locked);
+void rccUnlockSessionMutex(RKXC* connection, bool* locked);
+
+// Each also leaves the thread without a current session.
+void rccReleaseSession(Work* work, RSES* session);
+void rccReleaseFailedSession(Work* work, RKXC* connection);
+void rccReleaseSessionLocked(Work* work, RKXC* connection);
+
+}  // namespace kx

@@ -1,0 +1,31 @@
+// What connects of other threads do with a connection that they do not hold: wait for it, share its socket,
+// send a request over it. The record stays until each of them has called rccEndSharingConnect.
+#pragma once
+
+#include <cstdint>
+
+#include "lib/client/connection/connection_record.h"
+
+namespace kx {
+
+// Another connection of the same conversation class: one to share the socket with, or one whose connect is
+// worth waiting for (its ConnectEvent). Both none when there is no such connection.
+void rccFindShareableConnection(const RKXC* connection, RKXC** toShare, RKXC** toWaitFor);
+
+// The connection that its queue manager knows by this identifier. None with 2, 6109.
+RKXC* rccFindSpiConnection(const unsigned char connectionId[24], std::int32_t* compCode,
+                           std::int32_t* reason);
+
+void rccEndSharingConnect(RKXC* connection);
+
+// Waits until nobody uses the connection in this way any more. Nobody may find it meanwhile.
+void rccAwaitSharingConnects(RKXC* connection);
+
+// Around the connect of a connection that others may wait for.
+void rccStartConnecting(RKXC* connection);
+void rccEndConnecting(RKXC* connection, bool established);
+
+// Keeps the identifier that the queue manager gave. The first one stays known beside that of a reconnection.
+void rccSetConnectionId(RKXC* connection, const unsigned char connectionId[24]);
+
+}  // namespace kx
