@@ -19,11 +19,12 @@ struct PutBuffer {
   std::int32_t Length;
 };
 
-// The arguments of one verb. Each uses the members of its group and leaves the others alone.
+// The arguments of one verb. Each uses the members of its group and leaves the others alone. Pointers lead to
+// the application's own structures, which change only when the whole reply is there.
 struct VerbRequest {
   SegmentType Type;
 
-  // The application's handle; open and subscribe return theirs here.
+  // The application's handle; open and subscribe return theirs here. A subscribe may have none.
   std::int32_t* ObjectHandle = nullptr;
 
   // connect
@@ -33,7 +34,8 @@ struct VerbRequest {
 
   // open, put one
   KXOD* Od = nullptr;
-  LPOO* OpenOptions = nullptr;
+  std::int32_t OpenOptions = 0;  // those that the verb was called with, whatever exits left in the block
+  LPOO* OpenBlock = nullptr;
 
   std::int32_t CloseOptions = 0;
 
@@ -55,7 +57,7 @@ struct VerbRequest {
   char* CharAttrs = nullptr;
   std::int32_t CharAttrLength = 0;
 
-  // service provider; the structures are in the form that travels
+  // service provider; the structures are in the form that travels, each as long as it says itself
   std::int32_t SpiVerb = 0;
   void* SpiInOut = nullptr;
   const void* SpiIn = nullptr;
@@ -74,17 +76,23 @@ struct VerbRequest {
   // transactions
   std::int32_t Rmid = 0;
   std::int32_t XaFlags = 0;
-  const XID* Xid = nullptr;
+  const XID32* Xid = nullptr;
   const char* XaInfo = nullptr;
-  XID* RecoveredXids = nullptr;
-  std::int32_t* RecoveredCount = nullptr;
+  XID32* RecoveredXids = nullptr;
+  std::int32_t* RecoveredCount = nullptr;  // room in, number out
   std::int32_t* XaHandle = nullptr;
   std::int32_t* XaReturnValue = nullptr;
 };
 
-// Completion code and reason start at 0. `servedLocally`, where given, tells that the multicast layer did the
-// work. The result is the internal code of a broken or refused exchange, else 0.
+// Completion code and reason start at 0. The reason of a transaction call is its return value.
+// `servedLocally`, where given, tells that the multicast layer did the work. The result is the internal code
+// of the failure that ended the exchange, else 0.
 std::int32_t rcafCallQMgr(Work* work, RKXC* connection, bool* servedLocally, VerbRequest& request,
                           std::int32_t* compCode, std::int32_t* reason);
+
+// One service-provider verb while other verbs of the connection may wait for their replies: a single segment
+// on a shared socket. The object handle is the queue manager's own.
+std::int32_t rcafSPIFlow(Work* work, RKXC* connection, VerbRequest& request, std::int32_t* compCode,
+                         std::int32_t* reason);
 
 }  // namespace kx
