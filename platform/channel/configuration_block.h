@@ -27,6 +27,10 @@ constexpr std::uint32_t tlsOutboundServerName = 0x20;
 constexpr std::uint32_t tlsAllowSslV3 = 0x40;
 constexpr std::uint32_t tlsWeakCipherList = 0x80;
 
+// Values of KXIBindType.
+constexpr std::int32_t bindFastPath = 1;
+constexpr std::int32_t bindStandard = 0x100;
+
 enum class PutOneMode : std::int32_t {
   unset = -1,
   synchronous = 0,
@@ -107,6 +111,8 @@ struct ApiExitDefinition {
   std::int32_t Sequence;
   char Module[260];
   char Data[33];
+
+  bool operator==(const ApiExitDefinition&) const = default;
 };
 
 struct ApiExitDefinitions {

@@ -31,6 +31,7 @@ constexpr std::uint32_t workReconnecting = 0x80000000;  // the thread re-establi
 
 // Bits of Work::ConsoleTraceOptions: which lines are echoed while workConsoleTrace is set.
 constexpr std::uint32_t consoleReadAhead = 0x1;
+constexpr std::uint32_t consoleConfiguration = 0x2;
 constexpr std::uint32_t consolePrimaryConversation = 0x80;
 constexpr std::uint32_t consoleConversations = 0x400;
 constexpr std::uint32_t consoleSegments = 0x800;

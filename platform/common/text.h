@@ -1,6 +1,8 @@
 // Small text operations that the readers of outside text share.
 #pragma once
 
+#include <cstddef>
+#include <string>
 #include <string_view>
 
 namespace kx {
@@ -10,6 +12,27 @@ constexpr std::string_view trimmed(std::string_view text, std::string_view unwan
   const auto first = text.find_first_not_of(unwanted);
   if (first == std::string_view::npos) return {};
   return text.substr(first, text.find_last_not_of(unwanted) - first + 1);
+}
+
+// The text of a fixed field, without the NULs or blanks that fill it up.
+constexpr std::string_view fieldText(const char* field, std::size_t size) {
+  std::string_view text(field, size);
+  text = text.substr(0, text.find('\0'));
+  return text.substr(0, text.find_last_not_of(' ') + 1);
+}
+
+template <std::size_t size>
+constexpr std::string_view fieldText(const char (&field)[size]) {
+  return fieldText(field, size);
+}
+
+// The address with its user name and password masked: "ftp://***@host/file".
+inline std::string withoutUser(std::string_view address) {
+  const auto scheme = address.find("://");
+  const auto host = scheme == std::string_view::npos ? 0 : scheme + 3;
+  const auto user = address.substr(host, address.find('/', host) - host).rfind('@');
+  if (user == std::string_view::npos) return std::string(address);
+  return std::string(address.substr(0, host)) + "***" + std::string(address.substr(host + user));
 }
 
 }  // namespace kx

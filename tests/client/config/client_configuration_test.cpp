@@ -1,0 +1,289 @@
+#include <sys/stat.h>
+
+#include <cstring>
+#include <random>
+
+#include "lib/client/config/client_stanzas.h"
+#include "lib/client/config/stanza_settings.h"
+#include "platform/common/stanza_file.h"
+#include "tests/client/config/configuration_fixture.h"
+
+namespace {
+
+class ClientConfiguration : public ConfigurationFixture {};
+
+TEST_F(ClientConfiguration, WithoutAFileTheDefaultsHold) {
+  ASSERT_EQ(0, readClient());
+  const kx::ConfigurationBlock& block = work_.Configuration;
+  EXPECT_EQ(1U, block.Read);
+  EXPECT_EQ(0x10AU, block.Flags);
+  EXPECT_EQ(0x32U, block.TlsFlags);
+  EXPECT_EQ(100, block.MaxChannels);
+  EXPECT_EQ(100, block.MaxActiveChannels);
+  EXPECT_EQ(2, block.MaxTries);
+  EXPECT_EQ(1, block.MaxTriesIntvl);
+  EXPECT_EQ(3, block.MaxInitiators);
+  EXPECT_EQ(60, block.AdoptNewMCATimeout);
+  EXPECT_EQ(13, block.AdoptNewMCACheck);
+  EXPECT_EQ(50, block.PipeLineDelay);
+  EXPECT_EQ(3, block.ACConnsPerThread);
+  EXPECT_EQ(5, block.ACMsgsPerCallback);
+  EXPECT_EQ(2000, block.ACThreadSleepTimeout);
+  EXPECT_EQ(30000, block.ACThreadIdleTimeout);
+  EXPECT_EQ(-1, block.ACMaxThreads);
+  EXPECT_EQ(300, block.QueueManagerBypassInterval);
+  EXPECT_EQ(100, block.MaximumSize);
+  EXPECT_EQ(20, block.UpdatePercentage);
+  EXPECT_EQ(600, block.PurgeTime);
+  EXPECT_EQ(1800, block.KXReconnectTimeout);
+  EXPECT_EQ(kx::PasswordProtectionSetting::compatible, block.PasswordProtection);
+  EXPECT_EQ(kx::PutOneMode::synchronous, block.PutOne);
+  EXPECT_EQ(0, block.SSLKeyResetCount);
+  EXPECT_EQ(-1, block.ClientRevocationChecks);
+  EXPECT_EQ(-1, block.DisableClientZEV);
+  EXPECT_EQ(nullptr, block.ServerConnectionParms);
+  EXPECT_EQ(nullptr, block.ApiExits);
+}
+
+TEST_F(ClientConfiguration, StanzasFillTheBlock) {
+  writeFile(
+      "CHANNELS:\n"
+      "MaxChannels=50\nMaxChannels=60\nMaxActiveChannels=500\nMaxInitiators=7\nMaxTries=1e3\n"
+      "PPMaxThreads=10\nPriority=99999999999\n"
+      "CCSID=1208\nServerConnectionParms=first\nServerConnectionParms=A/TCP/host\n"
+      "AdoptNewMCA = svr, rcvr\nAdoptNewMCACheck=qm name\n"
+      "PipeLineLength=5x\nPipeLineDelay=250\nImmediateRetry=no\nConvert=No\nStopEvent=always\n"
+      "Put1AsyncPut=syncpoint\nDefRecon=qmgr\nPasswordProtection=always\nCacheCCDT=never\n"
+      "ReconDelay=(1000)(2000,500)\nMisspelt=1\n"
+      "SSL:\n"
+      "CertificateLabel=mine\nOCSPAuthentication=warn\nClientRevocationChecks=Required\n"
+      "AllowOutboundSNI=no\nCDPCheckExtensions=yes\nSSLKeyResetCount=500\n"
+      "MessageBuffer:\nUpdatePercentage=150\nPurgeTime=0\n"
+      "Security:\nDisableClientZEV=yes\n"
+      "ClientExitPath:\nExitsDefaultPath64=/exits/64\nExitsDefaultPath=/exits\n");
+  setenv("KXSSLRESET", "1000", 1);
+  ASSERT_EQ(0, readClient());
+  const kx::ConfigurationBlock& block = work_.Configuration;
+  EXPECT_EQ(50, block.MaxChannels) << "the first number counts";
+  EXPECT_EQ(50, block.MaxActiveChannels);
+  EXPECT_EQ(1U, block.MaxActiveChannelsGiven);
+  EXPECT_EQ(3, block.MaxInitiators);
+  EXPECT_EQ(2, block.MaxTries) << "a malformed number leaves the default";
+  EXPECT_EQ(3, block.Priority) << "and so does one that is too large";
+  EXPECT_EQ(64, block.PPMaxThreads);
+  EXPECT_EQ(1208, block.CCSID);
+  EXPECT_STREQ("A/TCP/host", block.ServerConnectionParms) << "the last text counts";
+  EXPECT_EQ(6, block.AdoptNewMCA);
+  EXPECT_EQ(9, block.AdoptNewMCACheck);
+  EXPECT_EQ(250, block.PipeLineDelay);
+  EXPECT_EQ(kx::configStopEvent, block.Flags);
+  EXPECT_EQ(0U, block.Convert);
+  EXPECT_EQ(kx::PutOneMode::asynchronousInUnitOfWork, block.PutOne);
+  EXPECT_EQ(0x04000000, block.DefRecon);
+  EXPECT_EQ(kx::PasswordProtectionSetting::always, block.PasswordProtection);
+  EXPECT_EQ(1U, block.CacheCCDTNever);
+  EXPECT_STREQ("(1000)(2000,500)", kx::cprReconnectDelays());
+  EXPECT_STREQ("mine", block.CertificateLabel);
+  EXPECT_EQ(1, block.OCSPAuthentication);
+  EXPECT_EQ(0, block.ClientRevocationChecks);
+  EXPECT_EQ(0x16U, block.TlsFlags);
+  EXPECT_EQ(500, block.SSLKeyResetCount) << "here the file wins";
+  EXPECT_EQ(100, block.UpdatePercentage);
+  EXPECT_EQ(0, block.PurgeTime);
+  EXPECT_EQ(1, block.DisableClientZEV);
+  EXPECT_STREQ("/exits/64", kx::xihProcess.exitDefaultPath);
+}
+
+TEST_F(ClientConfiguration, TheEnvironmentWinsAndIsNotLimited) {
+  writeFile(
+      "CHANNELS:\nChannelDefinitionDirectory=/file\nCCSID=850\nPipeLineLength=5\nSSL:\nSSLKeyRepository=f\n");
+  const std::string longPath(500, 'd');
+  setenv("KXCHLLIB", longPath.c_str(), 1);
+  setenv("KXCHLTAB", "", 1);
+  setenv("KXCCSID", "437 ", 1);
+  setenv("KXREMPOOL", "7:200000:9", 1);
+  setenv("KXREMPOOLMIN", "4", 1);
+  setenv("KXPIPELINELENGTH", "1", 1);
+  setenv("KX_QMGR_BYPASS_INT", "-5", 1);
+  setenv("KXSSLKEYR", "/keys", 1);
+  setenv("KXPUT1DEFSYNC", "", 1);
+  setenv("ZVT_SSL_USE_IO_EVENTS", "0", 1);
+  setenv("ZVT_SSL_OCSP_NO_CHECK_AIA", "", 1);
+  setenv("ZVT_SSL_WEAK_CIPHER_ENABLE", "weak", 1);
+  ASSERT_EQ(0, readClient());
+  const kx::ConfigurationBlock& block = work_.Configuration;
+  EXPECT_EQ(longPath, block.ChannelDefinitionDirectory);
+  EXPECT_STREQ("", block.ChannelDefinitionFile);
+  EXPECT_EQ(437, block.CCSID);
+  EXPECT_EQ(7, block.PPOptThreads);
+  EXPECT_EQ(200000, block.PPMaxThreads);
+  EXPECT_EQ(9, block.PPOptProcesses);
+  EXPECT_EQ(4, block.PPMinProcesses);
+  EXPECT_NE(0U, block.Flags & kx::configNoPipelining);
+  EXPECT_EQ(-5, block.QueueManagerBypassInterval);
+  EXPECT_STREQ("/keys", block.SSLKeyRepository);
+  EXPECT_EQ(kx::tlsOutboundServerName | kx::tlsWeakCipherList, block.TlsFlags);
+  EXPECT_STREQ("weak", block.AllowWeakCipherSpec);
+}
+
+TEST_F(ClientConfiguration, TheFirstFileThatCanBeReadCounts) {
+  setenv("KXNOSTANZACACHE", "", 1);
+  const auto portionRead = [&] {
+    kx::Work work;
+    work.Flags = kx::workClientThread;
+    EXPECT_EQ(0, kx::cprReadClientConfig(&work, "*", &work.Configuration, &work.Error));
+    return work.Configuration.MaxChannels;
+  };
+  directory_.write("home/kxclient.ini", "CHANNELS:\nMaxChannels=4\n");
+  EXPECT_EQ(4, portionRead());
+  directory_.write("data/kxclient.ini", "CHANNELS:\nMaxChannels=3\n");
+  EXPECT_EQ(3, portionRead());
+  directory_.write("work/kxclient.ini", "CHANNELS:\nMaxChannels=2\n");
+  EXPECT_EQ(2, portionRead());
+  writeFile("CHANNELS:\nMaxChannels=1\n");
+  const std::string path = directory_.file("client.ini");
+  for (const std::string& value : {path, "file:" + path, "file://" + path, "file://localhost" + path}) {
+    setenv("KXCLNTCF", value.c_str(), 1);
+    EXPECT_EQ(1, portionRead()) << value;
+  }
+  setenv("KXCLNTCF", ("FILE://" + path).c_str(), 1);
+  EXPECT_EQ(2, portionRead());
+  directory_.write("work/kxclient.ini", "OTHER:\n");
+  EXPECT_EQ(100, portionRead()) << "a file without the stanza ends the search";
+}
+
+TEST_F(ClientConfiguration, AFileThatCannotBeReadIsReported) {
+  mkdir(directory_.file("client.ini").c_str(), 0700);
+  directory_.write("home/kxclient.ini", "CHANNELS:\nMaxChannels=4\n");
+  ASSERT_EQ(0, readClient());
+  EXPECT_EQ(4, work_.Configuration.MaxChannels);
+  std::string log;
+  for (const auto& file : std::filesystem::directory_iterator(directory_.file("data/errors"))) {
+    log += directory_.read("data/errors/" + file.path().filename().string());
+  }
+  EXPECT_NE(std::string::npos, log.find(directory_.file("client.ini"))) << log;
+  EXPECT_NE(std::string::npos, log.find(std::strerror(EISDIR)));
+}
+
+TEST_F(ClientConfiguration, LaterThreadsTakeOverTheFirstRead) {
+  writeFile("CHANNELS:\nMaxChannels=7\nServerConnectionParms=A/TCP/host\n");
+  ASSERT_EQ(0, readClient());
+  writeFile("CHANNELS:\nMaxChannels=8\n");
+  kx::Work second;
+  second.Flags = kx::workClientThread;
+  ASSERT_EQ(0, kx::cprReadClientConfig(&second, "*", &second.Configuration, &second.Error));
+  EXPECT_EQ(0, std::memcmp(&work_.Configuration, &second.Configuration, sizeof second.Configuration));
+}
+
+TEST_F(ClientConfiguration, ApiExitsComeInFileOrder) {
+  writeFile(
+      "ApiExitLocal:\nName=First\nSequence=0x10\nFunction=start\nModule=/exits/one\nData=text\n"
+      "ApiExitLocal:\nSequence=010\nName=Second\nFunction=start2\nModule=two\n");
+  ASSERT_EQ(0, readClient());
+  const kx::ApiExitDefinitions* exits = work_.Configuration.ApiExits;
+  ASSERT_NE(nullptr, exits);
+  ASSERT_EQ(2U, exits->Count);
+  EXPECT_STREQ("First", exits->Entries[0].Name);
+  EXPECT_EQ(16, exits->Entries[0].Sequence);
+  EXPECT_STREQ("/exits/one", exits->Entries[0].Module);
+  EXPECT_STREQ("text", exits->Entries[0].Data);
+  EXPECT_EQ(8, exits->Entries[1].Sequence);
+  EXPECT_EQ(std::string(32, ' '), exits->Entries[1].Data);
+}
+
+TEST_F(ClientConfiguration, AFaultyApiExitEndsTheListAndNotTheRead) {
+  setenv("KXNOSTANZACACHE", "", 1);
+  const std::string good = "ApiExitLocal:\nName=Good\nSequence=1\nFunction=f\nModule=m\n";
+  for (const char* faulty :
+       {"Name=A\nSequence=1\nFunction=f\n", "Name=A b?\nSequence=1\nFunction=f\nModule=m\n",
+        "Name=A\nSequence=-1\nFunction=f\nModule=m\n", "Name=A\nSequence=12abc\nFunction=f\nModule=m\n",
+        "Name=A\nSequence=1\nFunction=f\nModule=m\nOther=1\n", "Name=A\nSequence=1\nFunction=f\nModule\n"}) {
+    writeFile(good + "ApiExitLocal:\n" + faulty + good);
+    kx::Work work;
+    work.Flags = kx::workClientThread;
+    ASSERT_EQ(0, kx::cprReadClientConfig(&work, "*", &work.Configuration, &work.Error)) << faulty;
+    ASSERT_NE(nullptr, work.Configuration.ApiExits) << faulty;
+    EXPECT_EQ(1U, work.Configuration.ApiExits->Count) << faulty;
+  }
+}
+
+TEST_F(ClientConfiguration, SomeBadLinesAreErrors) {
+  writeFile("CHANNELS:\nMaxTries=9\nAdoptNewMCA=SVR,BOGUS\nMaxChannels=5\n");
+  EXPECT_EQ(kx::badConfigurationLine, readClient());
+  EXPECT_EQ(3, work_.Error.Numbers[0]);
+  EXPECT_STREQ("AdoptNewMCA", work_.Error.Texts[0]);
+  EXPECT_STREQ("CHANNELS", work_.Error.Texts[1]);
+  EXPECT_EQ(directory_.file("client.ini"), work_.Error.Texts[2]);
+  EXPECT_EQ(2, work_.Configuration.AdoptNewMCA);
+  EXPECT_EQ(9, work_.Configuration.MaxTries);
+  EXPECT_EQ(100, work_.Configuration.MaxChannels);
+
+  writeFile("Security:\nOther=1\nDisableClientZEV=yes\n");
+  kx::Work second;
+  second.Flags = kx::workClientThread;
+  EXPECT_EQ(kx::badConfigurationLine,
+            kx::cprReadClientConfig(&second, "*", &second.Configuration, &second.Error));
+  EXPECT_EQ(0, second.Configuration.DisableClientZEV);
+}
+
+TEST_F(ClientConfiguration, AQueueManagerHasNoClientSettings) {
+  work_.Flags = 0;
+  std::memcpy(work_.Identity, "QM1  ", 5);
+  EXPECT_EQ(kx::resultCode(0x20009243),
+            kx::cprReadClientConfig(&work_, "QM1", &work_.Configuration, &work_.Error));
+  EXPECT_STREQ("QM1", work_.Error.Texts[0]);
+  EXPECT_EQ(0U, work_.Configuration.Read);
+
+  for (const char* key : {"CCSID", "ServerConnectionParms", "DefRecon", "Misspelt"}) {
+    kx::Work work;
+    kx::cprBrowseContext context{.work = &work, .error = &work.Error, .configuration = &work.Configuration};
+    kx::Stanza stanza{"CHANNELS", {{key, "1", 1, 2}, {"MaxChannels", "5", 1, 3}}, 1};
+    EXPECT_EQ(kx::stanzaDone, kx::cprChannelsHandler(&context, nullptr, stanza));
+    EXPECT_EQ(kx::badConfigurationLine, work.Error.Code) << key;
+    EXPECT_EQ(-1, work.Configuration.MaxChannels) << key;
+  }
+}
+
+TEST_F(ClientConfiguration, SecretsStayOutOfTheTrace) {
+  writeFile("SSL:\nSSLCryptoHardware=driver;token;pin1234\nSSLHTTPProxyName=http://user:word@proxy:80\n");
+  const std::string trace = traceOf([&] { readClient(); });
+  EXPECT_NE(std::string::npos, trace.find("SSLCryptoHardware")) << trace;
+  EXPECT_NE(std::string::npos, trace.find("http://***@proxy:80"));
+  EXPECT_EQ(std::string::npos, trace.find("pin1234"));
+  EXPECT_EQ(std::string::npos, trace.find("word"));
+  EXPECT_STREQ("http://user:word@proxy:80", work_.Configuration.SSLHTTPProxyName);
+}
+
+TEST_F(ClientConfiguration, GarbageIsReadWithoutHarm) {
+  setenv("KXNOSTANZACACHE", "", 1);
+  const std::string sound =
+      "CHANNELS:\nMaxChannels=50\nAdoptNewMCA = svr, rcvr\nPipeLineDelay=250\nServerConnectionParms=A/TCP/b\n"
+      "SSL:\nCertificateLabel=mine\nSSLKeyResetCount=500\nSSLHTTPProxyName=http://u:p@host/\n"
+      "ApiExitLocal:\nName=First\nSequence=0x10\nFunction=start\nModule=one\n"
+      "MessageBuffer:\nPurgeTime=5\nSecurity:\nDisableClientZEV=yes\n"
+      "TCP:\nPort=1\nBlockingReceiveTimeout=x5\nLU62:\nTPName=a\nSPX:\nSocket=1f\nNETBIOS:\nLocalName=a\n";
+  std::mt19937 random(1);
+  for (int round = 0; round < 10000; ++round) {
+    std::string content = sound;
+    for (int change = 0; change < 3; ++change) {
+      const auto place = random() % content.size();
+      switch (random() % 4) {
+        case 0: content[place] = static_cast<char>(random()); break;
+        case 1: content.erase(place, random() % 20); break;
+        case 2: content.insert(place, content.substr(random() % content.size(), random() % 40)); break;
+        default: content.insert(place, std::string(random() % 400, "=\n, 0"[random() % 5])); break;
+      }
+    }
+    writeFile(content);
+    kx::Work work;
+    work.Flags = kx::workClientThread;
+    kx::cprReadClientConfig(&work, "*", &work.Configuration, &work.Error);
+    ASSERT_EQ(1U, work.Configuration.Read);
+    kx::TransportConfig transport;
+    transport.QMgrName[0] = '*';
+    transport.TransportType = static_cast<std::uint16_t>(1 + round % 4);
+    kx::cprReadTransportConfig(&work, &transport, &work.Error);
+  }
+}
+
+}  // namespace
