@@ -1,14 +1,15 @@
 // Where message handles live: with a connection, or with the process.
 #pragma once
 
-#include "platform/common/synchronisation.h"
+#include <mutex>
 
 namespace kx {
 
 struct MessageHandle;
 
+// A thread takes the lock of its connection before that of the process.
 struct HandleContext {
-  MutexHandle Lock = nullptr;
+  std::recursive_mutex Lock;
   MessageHandle* First = nullptr;
 };
 

@@ -1,0 +1,70 @@
+// The one form in which message properties are kept: with handles, in flows and in front of message data.
+//
+// A block is a header of 24 bytes and then the entries, all integers in this machine's byte order. An entry
+// is 32 bytes of lengths, type and descriptor, then the name, the value, and zero bytes up to a multiple
+// of 4.
+#pragma once
+
+#include <kxclient/kxi.h>
+
+#include <cstddef>
+#include <cstdint>
+#include <string_view>
+
+#include "platform/common/result_codes.h"
+
+namespace kx {
+
+struct Property {
+  std::string_view Name;  // UTF-8
+  std::int32_t Type = KXTYPE_STRING;
+  std::string_view Value;
+  std::int32_t Ccsid = 0;  // of a string
+  KXPD Descriptor = KXPD_DEFAULT;
+};
+
+// How long every value of a number type is; -1 for strings and byte strings.
+std::int32_t propertyValueLength(std::int32_t type);
+
+// ---- Entries ----
+
+std::size_t propertyEntryLength(const Property& property);
+void writePropertyEntry(char* entry, const Property& property);
+
+// Gives the entry at the position and moves on to the next one. False at the end, and, short of it, at an
+// entry that is damaged.
+bool readProperty(std::string_view entries, std::size_t* position, Property* property);
+
+// Changes the byte order of all entries. False, with the entries spoilt, when one is damaged.
+bool turnPropertyEntries(char* entries, std::size_t length, bool areNative);
+
+// ---- Blocks ----
+
+constexpr std::uint32_t propertyBlockHeaderLength = 24;  // the length of a block without properties
+
+// A block that can grow, in memory of the common services. Without memory it is empty.
+struct PropertyArea {
+  char* Data = nullptr;
+  std::uint32_t Capacity = 0;
+  std::uint32_t NextInquiry = 0;  // position among the entries where a browsing inquiry goes on
+};
+
+// Checks a block that came from outside and brings it into this machine's byte order.
+ResultCode zrfByteSwapProperties(void* properties, std::uint32_t available);
+
+std::string_view propertyEntries(const void* properties, std::uint32_t available);
+inline std::string_view propertyEntries(const PropertyArea& area) {
+  return propertyEntries(area.Data, area.Capacity);
+}
+
+inline std::uint32_t propertyBlockLength(const PropertyArea& area) {
+  return propertyBlockHeaderLength + static_cast<std::uint32_t>(propertyEntries(area).size());
+}
+
+void removeAllProperties(PropertyArea* area);
+// Replaces the property of the same name, or adds one.
+ResultCode setProperty(PropertyArea* area, const Property& property);
+// False when there is none of that name.
+bool removeProperty(PropertyArea* area, std::string_view name);
+
+}  // namespace kx
