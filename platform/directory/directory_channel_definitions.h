@@ -15,13 +15,15 @@ struct DirectoryChannelDefinitions {
                        Work* work) = nullptr;
   void (*close)(void* directory, Work* work) = nullptr;
 
-  // These two give the final codes of the channel-definition operations: 0, 0x10809902 buffer too small,
-  // 0x20809901 no further definition. What readNext gives is already in the current in-memory form.
+  // The reads give records as the channel table holds them. The buffer takes the longest record there is; its
+  // length goes in, that of the record comes out.
+
+  // These two give the final codes of the channel-definition operations: 0, 0x20809901 no further definition.
   std::int32_t (*readFirst)(void* directory, const char* after, std::uint16_t* length, void* buffer,
                             Work* work) = nullptr;
   std::int32_t (*readNext)(void* directory, std::uint16_t* length, void* buffer, Work* work) = nullptr;
 
-  // These two give the codes of the table file: 0, 1007 longer than the buffer, 1000 not found, 1002 exists.
+  // These two give the codes of the table file: 0, 1000 not found, 1002 exists.
   std::int32_t (*readByName)(void* directory, const char name[20], std::uint16_t* length, void* buffer,
                              Work* work) = nullptr;
   std::int32_t (*write)(void* directory, const void* record, Work* work) = nullptr;

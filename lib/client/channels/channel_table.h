@@ -5,18 +5,27 @@
 #include <memory>
 
 #include "lib/client/channels/channel_definition.h"
+#include "lib/client/channels/table_file.h"
 #include "platform/common/result_codes.h"
 
 namespace kx {
 
 struct Work;
-struct ChannelTable;
 
 constexpr ResultCode noFurtherDefinition = resultCode(0x20809901);
 constexpr ResultCode damagedDefinition = resultCode(0x20009517);
 constexpr ResultCode definitionExists = resultCode(0x20809903);
 
-enum class TableUse { read, update };
+// An open source of definitions: a table file, a directory, or neither of them for a single definition.
+struct ChannelTable {
+  char EyeCatcher[4]{'R', 'C', 'H', 'N'};
+  std::unique_ptr<rfiFILE> File{};
+  void* DirectoryHandle = nullptr;
+  std::string SourceName{};  // path or URL as it was given: mask it (withoutUser) before it is shown
+  bool RecordRead = false;   // the definition called LastName was read last, and a write replaces it
+  TableKey LastName{};
+  std::int32_t ConnNameIndex = 0;  // address of the single definition that was read last
+};
 
 // "!" is the single definition of KXSERVER or the configuration if there is one, else the table; "*" is
 // always the table that the environment and the configuration name; anything else is its path or URL.

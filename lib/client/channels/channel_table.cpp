@@ -1,0 +1,255 @@
+#include "lib/client/channels/channel_table.h"
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "lib/client/channels/server_connection.h"
+#include "lib/client/channels/stored_definition.h"
+#include "lib/client/config/setting_values.h"
+#include "platform/channel/thread_work_area.h"
+#include "platform/common/host_services.h"
+#include "platform/common/text.h"
+#include "platform/common/trace.h"
+#include "platform/directory/directory_channel_definitions.h"
+
+namespace kx {
+
+namespace {
+
+constexpr int functionOpenChannelTable = 1130;
+constexpr int functionReadFirstDefinition = 1131;
+constexpr int functionReadNextDefinition = 1132;
+constexpr int functionReadDefinitionByName = 1133;
+constexpr int functionWriteDefinition = 1134;
+
+constexpr ResultCode noTableAnywhere = resultCode(0x20009518);
+constexpr ResultCode noSuchDefinition = resultCode(0x20009519);
+constexpr ResultCode notATable = resultCode(0x20009555);
+
+// ---- Where the table is ----
+
+// A table that is a URL can only be read.
+std::string usableDirectory(std::string directory, TableUse use, const char* origin) {
+  if (use == TableUse::read || !isUrl(directory)) return directory;
+  xtr_parms("%s '%s' is ignored (NOCURL)", origin, withoutUser(directory).c_str());
+  return {};
+}
+
+// The configuration counts once the work area has read it; the variables count always.
+std::string configured(const Work* work, const char* ConfigurationBlock::*field) {
+  const char* const text = work->Configuration.*field;
+  return work->Configuration.Read != 0 && text != nullptr ? text : "";
+}
+
+ResultCode directoryOfTable(const Work* work, TableUse use, std::string* directory) {
+  *directory = usableDirectory(configured(work, &ConfigurationBlock::ChannelDefinitionDirectory), use,
+                               "ChannelDefinitionDirectory");
+  if (directory->empty()) {
+    *directory = usableDirectory(environmentPath("KXCHLLIB").value_or(""), use, "KXCHLLIB");
+  }
+  if (!directory->empty()) {
+    xtr_parms("Using ChannelDefinitionDirectory / KXCHLLIB value of %s", withoutUser(*directory).c_str());
+    return rcOk;
+  }
+  char path[260];
+  std::int32_t length = sizeof path;
+  const ResultCode result = xcsQueryValue(valueDataDirectory, path, &length);
+  if (result != rcOk) return result;
+  *directory = path;
+  xtr_parms("Using path to channel table file of %s", path);
+  return rcOk;
+}
+
+std::string nameOfTable(const Work* work) {
+  std::string name = configured(work, &ConfigurationBlock::ChannelDefinitionFile);
+  if (name.empty()) name = environmentPath("KXCHLTAB").value_or("");
+  if (!name.empty()) {
+    xtr_parms("Using ChannelDefinitionFile / KXCHLTAB value of %s", name.c_str());
+    return name;
+  }
+  constexpr const char* defaultName = "ZVTCLCHL.TAB";
+  xtr_parms("Using default channel file name of %s", defaultName);
+  return defaultName;
+}
+
+ResultCode locateTable(const Work* work, TableUse use, std::string* path) {
+  const auto url = environmentPath("KXCCDTURL");
+  if (url && use == TableUse::read && work->Configuration.Read != 0) {
+    xtr_parms("Using KXCCDTURL specified channel table of %s", withoutUser(*url).c_str());
+    *path = *url;
+    return rcOk;
+  }
+  const ResultCode result = directoryOfTable(work, use, path);
+  *path += "/" + nameOfTable(work);
+  return result;
+}
+
+// ---- Opening ----
+
+ResultCode reportTable(Work* work, ResultCode message, std::int32_t code, const ChannelTable& table) {
+  return rrxError2(&work->Error, message, {.number = {code}, .text = {withoutUser(table.SourceName)}});
+}
+
+// Clients without a table file may find their definitions in a directory service.
+bool openDirectory(Work* work, TableUse use, const char* source, ChannelTable* table) {
+  const DirectoryChannelDefinitions& directory = directoryChannelDefinitions();
+  if (directory.available() != 0) return false;
+  const std::int32_t mode = use == TableUse::read ? 1 : 2;
+  if (directory.open(mode, nullptr, source, &table->DirectoryHandle, work) != 0) {
+    directory.terminate();
+    return false;
+  }
+  table->SourceName = "Active Directory";
+  return true;
+}
+
+ResultCode openSource(Work* work, TableUse use, const char* source, ChannelTable* table) {
+  const std::string_view wanted = source;
+  if (wanted == "!" && isServerConnectionGiven(work)) {
+    xtr_parms("ServerConnectionParms / KXSERVER value found");
+    xtr_parms("Skipping opening chltab");
+    return rcOk;
+  }
+  if (wanted != "!" && wanted != "*") {
+    xtr_parms("Opening explicit ChannelFile of %s", withoutUser(wanted).c_str());
+    table->SourceName = wanted;
+  } else if (const auto result = locateTable(work, use, &table->SourceName); result != rcOk) {
+    return rrxError2(&work->Error, result);
+  }
+
+  const std::int32_t code =
+      rfiOpenFile(table->SourceName, use, work->Configuration.CCDTUrlWarnInterval, &table->File);
+  switch (code) {
+    case 0: return rcOk;
+    case tableNotATable: return reportTable(work, notATable, code, *table);
+    case tableMissing:
+      return openDirectory(work, use, source, table) ? rcOk
+                                                     : reportTable(work, noTableAnywhere, code, *table);
+    default: return reportTable(work, tableFailed, code, *table);
+  }
+}
+
+// ---- Reading and writing ----
+
+// Takes over the outcome of a read by the table's layer.
+ResultCode convertRecord(Work* work, ChannelTable* table, std::string_view record,
+                         std::unique_ptr<ChannelDefinition>* definition) {
+  table->RecordRead = true;
+  table->LastName = tableKey(record);
+  const ResultCode result = rcdConvertChannelRecord(work, record, definition);
+  if (result == rcOk) traceChannelDefinition("rrxCHANNEL", **definition);
+  return result;
+}
+
+ResultCode readAfter(Work* work, ChannelTable* table, const TableKey& key,
+                     std::unique_ptr<ChannelDefinition>* definition) {
+  std::string_view record;
+  const std::int32_t code = rfiReadRecord(table->File.get(), key, RecordChoice::afterKey, &record);
+  if (code == tableNoRecord) return noFurtherDefinition;
+  if (code != 0) return reportTable(work, tableFailed, code, *table);
+  return convertRecord(work, table, record, definition);
+}
+
+// A directory gives a record into a buffer.
+class DirectoryRecord {
+ public:
+  std::uint16_t* length() { return &length_; }
+  void* buffer() { return buffer_.data(); }
+  std::string_view record() const { return {buffer_.data(), length_}; }
+
+ private:
+  std::vector<char> buffer_ = std::vector<char>(largestRecord);
+  std::uint16_t length_ = largestRecord;
+};
+
+}  // namespace
+
+std::int32_t rcdOpenChannelTable(Work* work, TableUse use, const char* source, ChannelTable** table) {
+  FunctionTrace trace(componentClient, functionOpenChannelTable);
+  auto opened = std::make_unique<ChannelTable>();
+  const ResultCode result = openSource(work, use, source, opened.get());
+  *table = result == rcOk ? opened.release() : nullptr;
+  return trace.result(result);
+}
+
+void rcdCloseChannelTable(Work* work, ChannelTable* table) {
+  if (table->DirectoryHandle != nullptr) directoryChannelDefinitions().close(table->DirectoryHandle, work);
+  delete table;
+}
+
+std::int32_t rcdReadFirstChannelDef(Work* work, ChannelTable* table, const char* afterName,
+                                    std::unique_ptr<ChannelDefinition>* definition) {
+  FunctionTrace trace(componentClient, functionReadFirstDefinition);
+  table->RecordRead = false;
+  if (table->File != nullptr) {
+    const TableKey start = afterName == nullptr ? TableKey{} : tableKey(afterName);
+    return trace.result(readAfter(work, table, start, definition));
+  }
+  if (table->DirectoryHandle == nullptr) {
+    table->ConnNameIndex = 0;
+    return trace.result(rcdParseServerConnParms(work, 0, definition));
+  }
+  DirectoryRecord found;
+  const std::int32_t code = directoryChannelDefinitions().readFirst(table->DirectoryHandle, afterName,
+                                                                    found.length(), found.buffer(), work);
+  return trace.result(code != 0 ? code : convertRecord(work, table, found.record(), definition));
+}
+
+std::int32_t rcdReadNextChannelDef(Work* work, ChannelTable* table,
+                                   std::unique_ptr<ChannelDefinition>* definition) {
+  FunctionTrace trace(componentClient, functionReadNextDefinition);
+  table->RecordRead = false;
+  if (table->File != nullptr) return trace.result(readAfter(work, table, table->LastName, definition));
+  if (table->DirectoryHandle == nullptr) {
+    return trace.result(rcdParseServerConnParms(work, ++table->ConnNameIndex, definition));
+  }
+  DirectoryRecord found;
+  const std::int32_t code =
+      directoryChannelDefinitions().readNext(table->DirectoryHandle, found.length(), found.buffer(), work);
+  return trace.result(code != 0 ? code : convertRecord(work, table, found.record(), definition));
+}
+
+std::int32_t rcdReadChannelDefByName(Work* work, ChannelTable* table, const char name[20],
+                                     std::unique_ptr<ChannelDefinition>* definition) {
+  FunctionTrace trace(componentClient, functionReadDefinitionByName);
+  table->RecordRead = false;
+  const std::string_view wanted(name, tableKeySize);
+  std::int32_t code = tableFailed;
+  std::string_view record;
+  DirectoryRecord found;
+  if (table->DirectoryHandle != nullptr) {
+    code = directoryChannelDefinitions().readByName(table->DirectoryHandle, name, found.length(),
+                                                    found.buffer(), work);
+    record = found.record();
+  } else if (table->File != nullptr) {
+    code = rfiReadRecord(table->File.get(), tableKey(wanted), RecordChoice::withKey, &record);
+  }
+  if (code == 0) return trace.result(convertRecord(work, table, record, definition));
+  if (code != tableNoRecord) return trace.result(reportTable(work, tableFailed, code, *table));
+  return trace.result(rrxError2(&work->Error, noSuchDefinition,
+                                {.number = {code}, .text = {wanted, withoutUser(table->SourceName)}}));
+}
+
+std::int32_t rcdWriteChannelDef(Work* work, ChannelTable* table, const ChannelDefinition& definition) {
+  FunctionTrace trace(componentClient, functionWriteDefinition);
+  traceChannelDefinition("Write Channel data ", definition);
+  std::string record;
+  if (const auto result = encodeChannelRecord(work, definition, &record); result != rcOk) {
+    return trace.result(result);
+  }
+  std::int32_t code = tableFailed;
+  if (table->DirectoryHandle != nullptr) {
+    code = directoryChannelDefinitions().write(table->DirectoryHandle, record.data(), work);
+  } else if (table->File != nullptr) {
+    const bool replace = table->RecordRead && table->LastName == tableKey(record);
+    code = replace ? rfiUpdateRecord(table->File.get(), record) : rfiInsertRecord(table->File.get(), record);
+  }
+  if (code == tableRecordExists) return trace.result(definitionExists);
+  if (code != 0) return trace.result(reportTable(work, tableFailed, code, *table));
+  table->RecordRead = false;
+  return rcOk;
+}
+
+}  // namespace kx
