@@ -163,9 +163,11 @@ void takeHeartbeat(Connection& connection, const SegmentHeader& header) {
   --connection.heartbeatsOut;
 }
 
-// The client ends the session, or its part of a security exchange.
+// The client ends the session, or its part of a security exchange. At the lowest levels a session ends
+// without a disconnect.
 void takeStatus(Connection& connection, const SegmentHeader& header) {
   if (header.flags & FlagChannelEnds) {
+    if (connection.conversation.agreed.level <= 3) endConversation(connection.conversation, true);
     connection.open = false;
     return;
   }
@@ -194,8 +196,7 @@ void takeSegment(Connection& connection, std::span<const std::uint8_t> segment) 
   connection.lastType = header.type;
   if (connection.conversation.ccsid == 0) connection.conversation.ccsid = header.ccsid;
   checkHeader(connection.conversation, header, segment.size());
-  if (header.type >= FirstVerb && header.type <= LastVerb)
-    return takeVerbSegment(connection, header, segment);
+  if (isVerb(header.type)) return takeVerbSegment(connection, header, segment);
   connection.core.journal.request(header.type, segment);
   switch (header.type) {
     case SegmentInitial:

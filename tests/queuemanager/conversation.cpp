@@ -24,6 +24,16 @@ void releaseSubscription(Core& core, const std::shared_ptr<Subscription>& subscr
   if (subscription->options & SubscribeManaged) core.queues.byName.erase(subscription->queue->name);
 }
 
+void backOutBranches(const Conversation& conversation) {
+  Core& core = conversation.core;
+  std::erase_if(core.branches, [&](auto& named) {
+    Branch& branch = *named.second;
+    bool lost = branch.startedBy == &conversation && !branch.prepared;
+    if (lost) core.queues.backOut(branch.unitOfWork);
+    return lost;
+  });
+}
+
 }  // namespace
 
 Core::Core(Options given)
@@ -87,12 +97,17 @@ void endConversation(Conversation& conversation, bool disconnected) {
     } else {
       core.queues.backOut(conversation.unitOfWork);
     }
+    backOutBranches(conversation);
   }
   while (!conversation.handles.empty()) closeHandle(conversation, conversation.handles.begin()->first, false);
   if (!conversation.connected) return;
   conversation.connected = false;
   core.journal.count(&Counters::connections, -1);
   if (!disconnected) core.journal.count(&Counters::lost, 1);
+}
+
+UnitOfWork* currentUnitOfWork(Conversation& conversation) {
+  return conversation.branch ? &conversation.branch->unitOfWork : &conversation.unitOfWork;
 }
 
 void stopWaiting(Conversation& conversation) {

@@ -17,6 +17,15 @@
 
 namespace standin {
 
+struct Conversation;
+
+// A unit of work that a transaction manager controls. Once prepared it outlives the connection.
+struct Branch {
+  UnitOfWork unitOfWork;
+  const Conversation* startedBy = nullptr;
+  bool prepared = false;
+};
+
 // What all conversations work on.
 struct Core {
   explicit Core(Options given);
@@ -31,6 +40,7 @@ struct Core {
   Attributes attributes;  // of the queue manager; guarded by the mutex of the queues
   Queues queues;
   Topics topics;
+  std::map<std::string, std::shared_ptr<Branch>> branches;  // guarded as well
   Journal journal;
   FaultList faults;
 
@@ -101,6 +111,7 @@ struct Conversation {
   std::map<std::int32_t, Handle> handles = {};
   std::int32_t lastHandle = 1000;
   UnitOfWork unitOfWork = {};
+  std::shared_ptr<Branch> branch = {};  // takes its place between the start and the end of a branch
   std::optional<WaitingGet> waitingGet = {};
   AsynchronousPuts asynchronousPuts = {};
 };
@@ -116,6 +127,9 @@ std::int32_t addHandle(Conversation& conversation, Handle handle);
 
 // Gives up what the handle holds. Deleting also removes a permanent dynamic queue or a durable subscription.
 void closeHandle(Conversation& conversation, std::int32_t handle, bool deleting);
+
+// Where gets and puts under syncpoint belong now.
+UnitOfWork* currentUnitOfWork(Conversation& conversation);
 
 void stopWaiting(Conversation& conversation);
 

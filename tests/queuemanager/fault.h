@@ -12,10 +12,13 @@ namespace standin {
 
 using Bytes = std::vector<std::uint8_t>;
 
-// What a client asks for, by the type of the segment that asks.
+// What a client asks for, by the type of the segment that asks. The end of a session and a heartbeat have no
+// reply that could go wrong; they can only be looked at.
 enum class Step : std::uint8_t {
   initialData = 0x01,
+  sessionEnd = 0x05,
   userIdentifier = 0x08,
+  heartbeat = 0x09,
   authentication = 0x0A,
   connect = 0x81,
   disconnect = 0x82,
@@ -32,8 +35,19 @@ enum class Step : std::uint8_t {
   status = 0x8D,
   subscribe = 0x8E,
   subscriptionRequest = 0x8F,
+  xaStart = 0xA1,
+  xaEnd = 0xA2,
+  xaOpen = 0xA3,
+  xaClose = 0xA4,
+  xaPrepare = 0xA5,
+  xaCommit = 0xA6,
+  xaRollback = 0xA7,
+  xaForget = 0xA8,
+  xaRecover = 0xA9,
+  xaComplete = 0xAA,
 };
 
+// Of a transaction call, the completion code is its return value.
 struct Result {
   std::int32_t completionCode = 0;
   std::int32_t reason = 0;
@@ -49,22 +63,24 @@ enum class Close { never, beforeProcessing, afterProcessing };
 
 // Numbers of a reply that steer how the client reads it.
 enum class Field {
-  level,               // initial data
-  conversations,       // initial data: conversations per socket
-  selectorCount,       // inquire; a larger count than asked for comes with the data it promises
-  integerCount,        // inquire, as above
-  characterLength,     // inquire, as above
-  dataLength,          // get
-  propertiesLength,    // get, put
-  resolvedTextOffset,  // open, put one, subscribe: resolved object string
-  resolvedTextLength,  // as above
-  returnedTextOffset,  // open, when the queue manager offers returned names
-  returnedTextLength,  // as above
-  multicastLength,     // open, subscribe: makes a multicast part of this length
-  userBlockLength,     // service provider: comes with the data it promises
-  outputBlockLength,   // service provider, as above
-  tagCount,            // service provider: message identifiers that the client may use
-  tagIncrementOffset,  // service provider
+  level,                   // initial data
+  conversations,           // initial data: conversations per socket
+  selectorCount,           // inquire; a larger count than asked for comes with the data it promises
+  integerCount,            // inquire, as above
+  characterLength,         // inquire, as above
+  dataLength,              // get
+  propertiesLength,        // get, put
+  resolvedTextOffset,      // open, put one, subscribe: resolved object string
+  resolvedTextLength,      // as above
+  returnedTextOffset,      // open, when the queue manager offers returned names
+  returnedTextLength,      // as above
+  multicastLength,         // open, subscribe: makes a multicast part of this length
+  userBlockLength,         // service provider: comes with the data it promises
+  outputBlockLength,       // service provider, as above
+  tagCount,                // service provider: message identifiers that the client may use
+  tagIncrementOffset,      // service provider
+  branchCount,             // recover: transaction identifiers; a larger count comes with the data it promises
+  globalIdentifierLength,  // recover: in every identifier, whose data stay as they are
 };
 
 // Everything that is not set stays as it should be, and several things may go wrong at once:

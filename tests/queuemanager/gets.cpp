@@ -88,7 +88,7 @@ Found take(Conversation& conversation, Handle& handle, GetRequest& get) {
     return found;
   }
   bool syncpoint = isSyncpoint(conversation.core, options, *found.message);
-  conversation.core.queues.take(queue, number, syncpoint ? &conversation.unitOfWork : nullptr);
+  conversation.core.queues.take(queue, number, syncpoint ? currentUnitOfWork(conversation) : nullptr);
   if (handle.options & OpenSaveContext) handle.context = found.message->descriptor;
   return found;
 }

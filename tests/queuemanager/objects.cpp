@@ -63,6 +63,8 @@ Result openTarget(Core& core, ObjectParts& object, Handle& handle) {
   handle.objectType = object.descriptor.objectType;
   handle.queues = target.queues;
   handle.topic = target.topic;
+  bool input = handle.options & OpenInputAnyWay;
+  if (input && handle.queues.size() > 1) return failure(ReasonOptions);
   if (target.result.completionCode == 2 || handle.queues.size() != 1) return target.result;
 
   std::shared_ptr<Queue>& queue = handle.queues[0];
@@ -71,7 +73,7 @@ Result openTarget(Core& core, ObjectParts& object, Handle& handle) {
     if (made.completionCode == 2) return made;
     handle.madeQueue = true;
   }
-  return handle.options & OpenInputAnyWay ? openForInput(*queue, handle.options) : Done;
+  return input ? openForInput(*queue, handle.options) : Done;
 }
 
 void setDefaults(OpenParameters& parameters, const Handle& handle) {

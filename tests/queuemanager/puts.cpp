@@ -241,7 +241,8 @@ Result storeMessage(Conversation& conversation, PutRequest& put, std::int32_t ha
     setText(put.options.resolvedQName, toQueue ? to.queues[0]->name : "");
     setText(put.options.resolvedQMgrName, core.options.name);
     put.options.returnedWords[0] = 1;
-    UnitOfWork* unitOfWork = isSyncpoint(core, put.options.options) ? &conversation.unitOfWork : nullptr;
+    UnitOfWork* unitOfWork =
+        isSyncpoint(core, put.options.options) ? currentUnitOfWork(conversation) : nullptr;
     if (to.topic.empty()) {
       putOnQueues(core, put, to, unitOfWork);
     } else {

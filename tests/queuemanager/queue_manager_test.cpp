@@ -5,6 +5,8 @@
 #include "tests/queuemanager/raw_session.h"
 
 using raw::Bytes;
+using raw::expectBytes;
+using raw::Running;
 using standin::Counters;
 using standin::Field;
 using standin::Step;
@@ -14,20 +16,6 @@ namespace {
 constexpr std::int32_t InputAndOutput = 0x1 | 0x10;
 constexpr std::int32_t Wait = 0x1;
 constexpr std::int32_t Syncpoint = 0x2;
-
-struct Running {
-  explicit Running(standin::Options options = {}) : queueManager(std::move(options)) {
-    queueManager.defineQueue("Q");
-  }
-  ~Running() { EXPECT_EQ(queueManager.problems(), ""); }
-
-  standin::QueueManager queueManager;
-};
-
-void expectBytes(const Bytes& got, const Bytes& expected) {
-  ASSERT_EQ(got.size(), expected.size());
-  for (std::size_t i = 0; i < got.size(); ++i) ASSERT_EQ(int{got[i]}, int{expected[i]}) << "at offset " << i;
-}
 
 // What the queue manager makes up itself is taken over from the reply.
 void copy(Bytes& expected, const Bytes& reply, std::size_t offset, std::size_t length) {
@@ -273,4 +261,23 @@ TEST(QueueManager, CutsARequestAndItsReplyWhereASegmentEnds) {
   }
   EXPECT_EQ(back, text);
   EXPECT_EQ(segments, (std::vector<std::pair<std::size_t, int>>{{2000, 0x10}, {2000, 0}, {1543, 0x20}}));
+}
+
+TEST(QueueManager, StartsAgainOnItsPortWithWhatIsPersistent) {
+  Running running;
+  standin::Message persistent{.data = "kept"};
+  persistent.descriptor.persistence = 1;
+  running.queueManager.put("Q", persistent);
+  running.queueManager.put("Q", {.data = "lost"});
+  raw::Session client(running.queueManager.port());
+  std::uint16_t port = running.queueManager.port();
+  running.queueManager.stop();
+  EXPECT_TRUE(client.receive().empty());
+  EXPECT_THROW(raw::Client{port}, std::runtime_error);
+
+  running.queueManager.start();
+  raw::Session again(port);
+  std::int32_t queue = again.open("Q", InputAndOutput);
+  EXPECT_EQ(raw::data(again.exchange(raw::getRequest(queue))), "kept");
+  EXPECT_EQ(raw::reason(again.exchange(raw::getRequest(queue))), 2033);
 }

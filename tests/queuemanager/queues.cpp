@@ -87,8 +87,9 @@ void Queues::backOut(UnitOfWork& unitOfWork) {
 
 void Queues::loseNonPersistent() {
   for (auto& [name, queue] : byName) {
-    std::erase_if(queue->messages,
-                  [](const auto& numbered) { return numbered.second.message->descriptor.persistence != 1; });
+    std::erase_if(queue->messages, [](const auto& numbered) {
+      return !numbered.second.owner && numbered.second.message->descriptor.persistence != 1;
+    });
   }
 }
 

@@ -4,10 +4,26 @@
 
 #include <string>
 
+#include "tests/queuemanager/queue_manager.h"
 #include "tests/queuemanager/raw_client.h"
 
 // Requests of a client at protocol level 13, and a session that is ready for verbs.
 namespace raw {
+
+// A queue manager with the queue Q, to which nothing wrong may be sent.
+struct Running {
+  explicit Running(standin::Options options = {}) : queueManager(std::move(options)) {
+    queueManager.defineQueue("Q");
+  }
+  ~Running() { EXPECT_EQ(queueManager.problems(), ""); }
+
+  standin::QueueManager queueManager;
+};
+
+inline void expectBytes(const Bytes& got, const Bytes& expected) {
+  ASSERT_EQ(got.size(), expected.size());
+  for (std::size_t i = 0; i < got.size(); ++i) ASSERT_EQ(int{got[i]}, int{expected[i]}) << "at offset " << i;
+}
 
 constexpr std::int32_t NoReason = 0;
 

@@ -23,6 +23,8 @@ enum SegmentType : std::uint8_t {
   SegmentAuthentication = 10,
   FirstVerb = 0x81,
   LastVerb = 0x8F,
+  FirstTransactionCall = 0xA1,
+  LastTransactionCall = 0xAA,
   ReplyToVerb = 0x10,  // added to the request's type
 };
 
@@ -50,6 +52,13 @@ inline void expect(bool right, const char* otherwise) {
 
 inline std::uint32_t bigEndian(std::uint32_t value) {
   return __builtin_bswap32(value);
+}
+
+inline bool isTransactionCall(std::uint8_t type) {
+  return type >= FirstTransactionCall && type <= LastTransactionCall;
+}
+inline bool isVerb(std::uint8_t type) {
+  return (type >= FirstVerb && type <= LastVerb) || isTransactionCall(type);
 }
 
 inline SegmentHeader headerOf(std::span<const std::uint8_t> segment) {

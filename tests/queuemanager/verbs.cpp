@@ -27,6 +27,7 @@ void checkConnect(const ConnectRequest& request, int level) {
 }
 
 Bytes dispatch(Conversation& conversation, const Flow& request, const Fault& fault) {
+  if (isTransactionCall(request.type)) return answerTransaction(conversation, request, fault);
   switch (static_cast<Step>(request.type)) {
     case Step::connect: return connectApplication(conversation, request, fault);
     case Step::disconnect: return disconnectApplication(conversation, request, fault);
@@ -55,7 +56,8 @@ bool isPut(const Flow& request) {
 void checkApiHeader(const Flow& request) {
   expect(request.bytes.size() >= FirstPart, "the request is shorter than its headers");
   ApiHeader header = apiHeaderOf(request);
-  expect(header.completionCode == 0 && header.reason == 0, "the request holds a result");
+  expect(header.completionCode == 0 && (header.reason == 0 || isTransactionCall(request.type)),
+         "the request holds a result");
   expect(bigEndian(header.callLength) >= request.bytes.size(), "the call length is less than the request");
 }
 

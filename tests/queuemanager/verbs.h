@@ -22,6 +22,7 @@ Bytes endUnitOfWork(Conversation& conversation, const Flow& request,
 Bytes subscribe(Conversation& conversation, const Flow& request, const Fault& fault);
 Bytes requestPublication(Conversation& conversation, const Flow& request, const Fault& fault);
 Bytes reportStatus(Conversation& conversation, const Flow& request, const Fault& fault);
+Bytes answerTransaction(Conversation& conversation, const Flow& request, const Fault& fault);
 Bytes serveProvider(Conversation& conversation, const Flow& request, const Fault& fault);
 
 // Tries the waiting get again; empty as long as it has to go on waiting.
