@@ -1,8 +1,8 @@
 #include "lib/kxi/entry_tables.h"
 
 #include "lib/kxi/exported_verbs.h"
+#include "lib/kxi/interface_entries.h"
 #include "lib/kxi/unsupported_entries.h"
-#include "platform/utilities/api_exit_loading.h"
 
 namespace kx {
 namespace {
@@ -35,7 +35,7 @@ const FurtherEntries furtherEntries{
             KX_ENTRY(rspProtoError<>),
             KX_ENTRY(rspProtoError<>),
             KX_ENTRY(notSupported<9>),  // vpiConvertData
-            KX_ENTRY(notSupportedAs<decltype(reqKXGET)>),
+            KX_ENTRY(reqKXGET),
             KX_ENTRY(rspProtoError<>),  // zstcXAClose
             KX_ENTRY(rspProtoError<>),  // zstcXACommit
             KX_ENTRY(rspProtoError<>),  // zstcXAComplete
@@ -137,36 +137,36 @@ constexpr KXIEP interfaceTable{
     .Length = sizeof(KXIEP),
     .Reserved1 = 1,
     .Reserved2 = &entryAnchor,
-    .KXBACK = rspNotSupported,
-    .KXBEGIN = rspNotSupported,
-    .KXBUFMH = rspNotSupported,
-    .KXCB = rspNotSupported,
-    .KXCLOSE = rspNotSupported,
-    .KXCMIT = rspNotSupported,
-    .KXCONN = rspNotSupported,
-    .KXCONNX = rspNotSupported,
-    .KXCRTMH = rspNotSupported,
-    .KXCTL = rspNotSupported,
-    .KXDISC = rspNotSupported,
-    .KXDLTMH = rspNotSupported,
-    .KXDLTMP = rspNotSupported,
-    .KXGET = rspNotSupported,
-    .KXINQ = rspNotSupported,
-    .KXINQMP = rspNotSupported,
-    .KXMHBUF = rspNotSupported,
-    .KXOPEN = rspNotSupported,
-    .KXPUT = rspNotSupported,
-    .KXPUT1 = rspNotSupported,
-    .KXSET = rspNotSupported,
-    .KXSETMP = rspNotSupported,
-    .KXSTAT = rspNotSupported,
-    .KXSUB = rspNotSupported,
-    .KXSUBRQ = rspNotSupported,
-    .KXXCLWLN = rspNotSupported,
+    .KXBACK = zsiKXBACK,
+    .KXBEGIN = zsiKXBEGIN,
+    .KXBUFMH = zsiKXBUFMH,
+    .KXCB = zsiKXCB,
+    .KXCLOSE = zsiKXCLOSE,
+    .KXCMIT = zsiKXCMIT,
+    .KXCONN = zsiKXCONN,
+    .KXCONNX = zsiKXCONNX,
+    .KXCRTMH = zsiKXCRTMH,
+    .KXCTL = zsiKXCTL,
+    .KXDISC = zsiKXDISC,
+    .KXDLTMH = zsiKXDLTMH,
+    .KXDLTMP = zsiKXDLTMP,
+    .KXGET = zsiKXGET,
+    .KXINQ = zsiKXINQ,
+    .KXINQMP = zsiKXINQMP,
+    .KXMHBUF = zsiKXMHBUF,
+    .KXOPEN = zsiKXOPEN,
+    .KXPUT = zsiKXPUT,
+    .KXPUT1 = zsiKXPUT1,
+    .KXSET = zsiKXSET,
+    .KXSETMP = zsiKXSETMP,
+    .KXSTAT = zsiKXSTAT,
+    .KXSUB = zsiKXSUB,
+    .KXSUBRQ = zsiKXSUBRQ,
+    .KXXCLWLN = zsiKXXCLWLN,
     .KXXCNVC = rspNotSupported,
-    .KXXDX = rspNotSupported,
-    .KXXEP = zfpKXXEP,
-    .KXZEP = zfpKXZEP,
+    .KXXDX = zsiKXXDX,
+    .KXXEP = zsiKXXEP,
+    .KXZEP = zsiKXZEP,
 };
 
 }  // namespace

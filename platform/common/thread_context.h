@@ -36,7 +36,7 @@ inline constexpr std::uint32_t threadSubPoolKind =
 struct MessageInserts {
   char eyeCatcher[4]{'X', 'M', 'S', 'A'};
   std::int32_t number[2]{};
-  std::string_view text[3];
+  std::string_view text[3]{};
 };
 
 // The place in the source that reports something.
