@@ -42,6 +42,7 @@ struct ApiExitCalls<void (*)(KXAXP*, KXAXC*, Arguments...), verb> {
   }
 
   struct Before {
+    static constexpr std::int32_t verbBit = verb;
     std::int32_t operator()(ApiExitBlock* exits, Arguments... arguments, std::int32_t* suppress) const {
       return run(exits, KXAXPH_BEFORE, arguments..., suppress);
     }

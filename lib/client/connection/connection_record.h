@@ -145,6 +145,7 @@ struct RKXC {
   KXAXC ExitContext{};
   std::int32_t InSplExit = 0;
   std::int32_t bInterceptor = 0;
+  std::int32_t ProtectionPolicy = 0;  // 1 once an opened object needs message protection
 
   CallHistory History;
 };

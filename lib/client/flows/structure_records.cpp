@@ -10,12 +10,6 @@
 namespace kx {
 namespace {
 
-// Where the application says that an array is: at an offset in the structure, or at an address.
-template <typename Record>
-Record* arrayAt(void* structure, std::int32_t offset, Record* address) {
-  return offset != 0 ? reinterpret_cast<Record*>(static_cast<char*>(structure) + offset) : address;
-}
-
 // The reason to refuse the structure, or 0. The two members tell where its own array is.
 template <typename Structure, typename Record>
 std::int32_t findArrays(const RSES& session, Structure& structure, std::int32_t versionRefused,
@@ -30,8 +24,8 @@ std::int32_t findArrays(const RSES& session, Structure& structure, std::int32_t 
   if (structure.*offset != 0 && structure.*address != nullptr) return KXRC_OBJECT_RECORDS_INVALID;
   if (structure.ResponseRecOffset != 0 && structure.ResponseRecPtr != nullptr)
     return KXRC_RESPONSE_RECORDS_INVALID;
-  *found = {structure.RecsPresent, arrayAt(&structure, structure.*offset, structure.*address),
-            arrayAt(&structure, structure.ResponseRecOffset, structure.ResponseRecPtr)};
+  *found = {structure.RecsPresent, recordsAt(&structure, structure.*offset, structure.*address),
+            recordsAt(&structure, structure.ResponseRecOffset, structure.ResponseRecPtr)};
   return KXRC_NONE;
 }
 

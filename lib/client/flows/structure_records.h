@@ -21,6 +21,13 @@ struct RecordArrays {
 using ObjectRecords = RecordArrays<KXObjectRecord>;
 using PutMsgRecords = RecordArrays<void>;  // of putMsgRecLength bytes each
 
+// Where the application says that its records are: at an offset in the structure, or else at an address.
+template <typename Record>
+Record* recordsAt(const void* structure, std::int32_t offset, Record* address) {
+  if (offset == 0) return address;
+  return reinterpret_cast<Record*>(static_cast<char*>(const_cast<void*>(structure)) + offset);
+}
+
 // Both take the application's own structure, from which offsets count, and give the reason that they set: 0
 // when all is well, and only then there are records.
 std::int32_t ResolveODRecords(const RSES& session, KXOD& descriptor, ObjectRecords* records,

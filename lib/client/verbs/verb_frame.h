@@ -1,0 +1,135 @@
+// What every verb does around its own work.
+//
+// A verb reads as its steps, and the frame undoes on every way out what they took:
+//
+//   VerbFrame verb{putVerb, compCode, reason};
+//   if (!enterVerb(verb)) return;
+//   lockConnection(verb, hconn);
+//   noteStart(verb, hobj, length);            // and the entry trace
+//   carryOut(verb, [&] { ... });              // checks, exits before, the exchange
+//   hookAfter(verb, ...);                     // verb_exits.h
+//   exitsAfter(verb, ...);
+//   noteEnd(verb);                            // and the exit trace
+//
+// A refusal inside carryOut is a plain return: the steps behind it run all the same.
+#pragma once
+
+#include <kxclient/kxi.h>
+
+#include <cxxabi.h>
+#include <pthread.h>
+
+#include <cstdint>
+#include <optional>
+
+#include "lib/client/connection/connection_lock.h"
+#include "lib/client/connection/connection_record.h"
+#include "lib/client/flows/exchange_engine.h"
+#include "platform/channel/thread_work_area.h"
+#include "platform/common/failure_records.h"
+#include "platform/common/trace.h"
+
+namespace kx {
+
+struct VerbKind {
+  int function;                 // its number in the trace
+  std::uint32_t history = 0;    // code of its start in the call history
+  bool byPolicy = false;        // message protection needs a policy, which an open brings
+  bool endsThreadWork = false;  // leaves a thread without connections as it was before its first verb
+};
+
+// An application may cancel its thread, but not in the middle of a verb.
+class CancellationOff {
+ public:
+  CancellationOff() { pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &before_); }
+  ~CancellationOff() { pthread_setcancelstate(before_, nullptr); }
+  CancellationOff(const CancellationOff&) = delete;
+  CancellationOff& operator=(const CancellationOff&) = delete;
+
+ private:
+  int before_;
+};
+
+// One call of a verb. Its end releases the connection and lets the thread go.
+struct VerbFrame {
+  const VerbKind& kind;
+  std::int32_t* compCode;
+  std::int32_t* reason;
+
+  ThreadControlBlock* thread = nullptr;
+  Work* work = nullptr;
+  RKXC* connection = nullptr;  // held, also when the lock came with a failure
+  LookupEntry* token = nullptr;
+  bool exitsRan = false;  // before the verb, so they run after it, too
+  std::optional<FunctionTrace> trace{};
+  CancellationOff cancellationOff{};
+
+  ~VerbFrame();
+
+  bool failed() const { return *compCode == KXCC_FAILED; }
+  void fail(std::int32_t why) { answer(KXCC_FAILED, why); }
+  void succeed() { answer(KXCC_OK, KXRC_NONE); }
+  void answer(std::int32_t code, std::int32_t why) {
+    *compCode = code;
+    *reason = why;
+  }
+};
+
+// Finds or makes the thread's work area. False: the verb has failed and returns at once.
+bool enterVerb(VerbFrame& verb);
+
+// A verb that goes on without a connection has failed. Request type and object as rccLockConnection wants
+// them.
+void lockConnection(VerbFrame& verb, KXHCONN hconn, std::uint32_t requirement = lockEstablished,
+                    std::uint8_t requestType = 0, KXHOBJ object = 0);
+
+// Runs the step. Exceptions end in it, as a failure of the verb; only the end of the thread goes on.
+template <typename Step>
+void catchExceptions(VerbFrame& verb, const Step& step) {
+  try {
+    step();
+  } catch (abi::__forced_unwind&) {
+    throw;
+  } catch (...) {
+    xehExceptionHandler(verb.compCode, verb.reason);
+  }
+}
+
+// Runs the verb's own work, unless it has failed already.
+template <typename Step>
+void carryOut(VerbFrame& verb, const Step& step) {
+  if (!verb.failed()) catchExceptions(verb, step);
+}
+
+// False, with 2059, for a connection that is not to be used.
+bool isAvailable(VerbFrame& verb);
+
+void exchange(VerbFrame& verb, VerbRequest& request, bool* servedLocally = nullptr);
+
+// After an exchange: whether the connection broke in it and is back. Nobody knows whether the queue manager
+// carried the request out. Most verbs repeat it:
+//
+//   do exchange(verb, request);
+//   while (isReconnected(verb));
+bool isReconnected(VerbFrame& verb);
+
+// Entries of the connection's call history, of up to longestHistoryEntry words.
+template <typename... Words>
+void noteStart(const VerbFrame& verb, Words... words) {
+  if (verb.connection == nullptr) return;
+  appendCallHistory(verb.connection->History, {historyStart(verb.kind.history, verb.thread->threadNumber),
+                                               static_cast<std::uint32_t>(words)...});
+}
+template <typename... Words>
+void noteEnd(const VerbFrame& verb, Words... words) {
+  if (verb.connection == nullptr) return;
+  appendCallHistory(verb.connection->History, {historyEnd(verb.kind.history, *verb.compCode, *verb.reason),
+                                               static_cast<std::uint32_t>(words)...});
+}
+// The name of the object that an open or a put one is about.
+void noteObjectName(const VerbFrame& verb, const KXOD& descriptor);
+
+// Ends the thread's environment when it has no connection left. Its next verb sets it up again.
+void rreqReleaseWork(Work* work);
+
+}  // namespace kx
