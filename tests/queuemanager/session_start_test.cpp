@@ -86,3 +86,21 @@ TEST(SessionStart, RunsASecurityExchange) {
   raw::expectBytes(client.exchange(raw::initialData()), expected);
   EXPECT_EQ(client.exchange(raw::segment(6, 0x01, 32)).at(9), 1);
 }
+
+// A client that proposes sharing reads a multicast part from then on, also when its socket is not shared.
+TEST(SessionStart, RefusesSharingAndStillSendsMulticastParts) {
+  raw::Running running;
+  raw::Client client(running.queueManager.port());
+  Bytes proposal = raw::initialData();
+  raw::set(proposal, 156, 10);
+  proposal[160] |= 0x02;
+  Bytes answer = client.exchange(proposal);
+  EXPECT_EQ(answer[10], 0);
+  EXPECT_EQ(raw::number(answer, 156), 0);
+  EXPECT_EQ(answer[160], 0x0A);
+  client.exchange(raw::connectRequest());
+  Bytes open = raw::openRequest("Q", 0x10);
+  Bytes reply = client.exchange(open);
+  ASSERT_EQ(reply.size(), open.size() + 8);
+  EXPECT_EQ(raw::text(reply, open.size(), 8), std::string(8, '\0'));
+}
