@@ -1,8 +1,8 @@
 #include "platform/utilities/message_data_conversion.h"
 
 #include <algorithm>
+#include <cstddef>
 #include <cstring>
-#include <initializer_list>
 #include <memory>
 #include <new>
 #include <string_view>
@@ -20,9 +20,7 @@ struct TextForm {
   ByteOrder order;
 
   TextForm(std::int32_t codedCharSetId, std::int32_t encoding)
-      : ccsid(codedCharSetId == KXCCSID_PROCESS || codedCharSetId == KXCCSID_DEFAULT ? processCcsid()
-                                                                                     : codedCharSetId),
-        order(byteOrderOf(encoding)) {}
+      : ccsid(ccsidOrProcess(codedCharSetId)), order(byteOrderOf(encoding)) {}
   bool operator==(const TextForm&) const = default;
 };
 
@@ -75,80 +73,48 @@ ResultCode convertStart(const TextForm& from, const TextForm& to, std::string_vi
 
 // ---- Headers in front of the data ----
 
-// What a descriptor or a header says of the data behind it.
-struct DataForm {
-  std::int32_t encoding;
-  std::int32_t ccsid;
-  char format[8];
-
-  explicit DataForm(const auto& description)
-      : encoding(description.Encoding), ccsid(description.CodedCharSetId) {
-    std::ranges::copy(description.Format, format);
-  }
-  bool is(const char* name) const { return isFormat(format, name); }
-  bool isHeader() const { return is(KXFMT_RF_HEADER_2) || is(KXFMT_MD_EXTENSION); }
-};
-
 struct Target {
   std::int32_t encoding;
   std::int32_t ccsid;
 };
 
-// Writes down that the data behind a descriptor or a header were converted. Texts in headers keep their
-// character set.
-void describeConverted(auto* description, const Target& target) {
-  const DataForm form(*description);
-  if (form.is(KXFMT_NONE)) return;
-  description->Encoding = target.encoding;
-  if (form.is(KXFMT_STRING)) description->CodedCharSetId = target.ccsid;
+// How converted data are described. Texts in headers keep their character set.
+DataForm converted(DataForm form, const Target& target) {
+  if (form.is(KXFMT_NONE)) return form;
+  form.Encoding = target.encoding;
+  if (form.is(KXFMT_STRING)) form.CodedCharSetId = target.ccsid;
+  return form;
 }
 
-bool isNative(std::int32_t encoding) {
-  return byteOrderOf(encoding) != ByteOrder::bigEndian;
+void turnIntegers(char* integers, std::size_t length) {
+  for (std::size_t position = 0; position < length; position += 4) {
+    std::reverse(integers + position, integers + position + 4);
+  }
 }
 
-void turnIntegers(std::initializer_list<std::int32_t*> integers) {
-  for (std::int32_t* integer : integers) *integer = static_cast<std::int32_t>(__builtin_bswap32(*integer));
-}
-
-void turnHeader(MessageHeader* header) {
-  turnIntegers({&header->Version, &header->Length, &header->Encoding, &header->CodedCharSetId});
-}
-
-bool turnHeaderBody(char* header, std::int32_t length, bool isRules, bool fromNative) {
+bool turnHeaderBody(char* header, std::size_t length, bool isRules, bool fromNative) {
   if (isRules) {
     return turnPropertyEntries(header + sizeof(MessageHeader), length - sizeof(MessageHeader), fromNative);
   }
-  DescriptorExtension extension;
-  std::memcpy(&extension, header, sizeof extension);
-  turnIntegers({&extension.MsgSeqNumber, &extension.Offset, &extension.MsgFlags, &extension.OriginalLength});
-  std::memcpy(header, &extension, sizeof extension);
+  constexpr std::size_t firstInteger = offsetof(DescriptorExtension, MsgSeqNumber);
+  turnIntegers(header + firstInteger, sizeof(DescriptorExtension) - firstInteger);
   return true;
 }
 
 // Brings one header into the target's byte order and goes on to what it describes. 0 for one that is not
 // understood, else its length.
 std::size_t convertHeader(char* start, std::size_t available, DataForm* form, const Target& target) {
-  if (available < sizeof(MessageHeader)) return 0;
-  const bool isRules = form->is(KXFMT_RF_HEADER_2);
-  const bool fromNative = isNative(form->encoding), toNative = isNative(target.encoding);
-  MessageHeader header;
-  std::memcpy(&header, start, sizeof header);
-  if (!fromNative) turnHeader(&header);
-  const std::int32_t length = header.Length;
-  if (!std::ranges::equal(header.StrucId, isRules ? rulesHeaderId : descriptorExtensionId) ||
-      header.Version != messageHeaderVersion || length < static_cast<std::int32_t>(sizeof header) ||
-      static_cast<std::size_t>(length) > available ||
-      (!isRules && length != static_cast<std::int32_t>(sizeof(DescriptorExtension)))) {
+  const auto header = readMessageHeader({start, available}, *form);
+  const bool fromNative = isNativeEncoding(form->Encoding);
+  if (!header || (fromNative != isNativeEncoding(target.encoding) &&
+                  !turnHeaderBody(start, header->Length, form->is(KXFMT_RF_HEADER_2), fromNative))) {
     return 0;
   }
-  if (fromNative != toNative && !turnHeaderBody(start, length, isRules, fromNative)) return 0;
-
-  *form = DataForm(header);
-  describeConverted(&header, target);
-  if (!toNative) turnHeader(&header);
-  std::memcpy(start, &header, sizeof header);
-  return length;
+  *form = DataForm::of(*header);
+  MessageHeader written = *header;
+  converted(*form, target).describe(&written);
+  writeMessageHeader(start, written, target.encoding);
+  return header->Length;
 }
 
 // ---- Messages ----
@@ -185,7 +151,7 @@ std::int32_t convertString(const Message& message, std::size_t start, const Text
 std::int32_t convertMessage(const Message& message, DataForm form, const Target& target,
                             std::size_t* length) {
   std::size_t position = 0;
-  while (form.isHeader()) {
+  while (form.is(KXFMT_RF_HEADER_2) || form.is(KXFMT_MD_EXTENSION)) {
     const std::size_t header =
         convertHeader(message.buffer + position, message.original.size() - position, &form, target);
     if (header == 0) return KXRC_NOT_CONVERTED;
@@ -196,13 +162,17 @@ std::int32_t convertMessage(const Message& message, DataForm form, const Target&
   if (!form.is(KXFMT_STRING)) return KXRC_NOT_CONVERTED;
 
   std::size_t textLength = 0;
-  const std::int32_t reason = convertString(message, position, TextForm(form.ccsid, form.encoding),
+  const std::int32_t reason = convertString(message, position, TextForm(form.CodedCharSetId, form.Encoding),
                                             TextForm(target.ccsid, target.encoding), &textLength);
   *length = position + textLength;
   return reason;
 }
 
 }  // namespace
+
+std::int32_t ccsidOrProcess(std::int32_t ccsid) {
+  return ccsid == KXCCSID_PROCESS || ccsid == KXCCSID_DEFAULT ? processCcsid() : ccsid;
+}
 
 void vxtConvertCharsFn(std::int32_t sourceCcsid, std::int32_t sourceEncoding, std::int32_t sourceLength,
                        const void* source, std::int32_t targetCcsid, std::int32_t targetEncoding,
@@ -224,12 +194,26 @@ void vxtConvertCharsFn(std::int32_t sourceCcsid, std::int32_t sourceEncoding, st
                                        : reasonFor(code, from);
 }
 
+bool convertWholeText(std::int32_t sourceCcsid, std::int32_t sourceEncoding, std::string_view text,
+                      std::int32_t targetCcsid, std::int32_t targetEncoding, std::string* converted) {
+  const TextForm from(sourceCcsid, sourceEncoding), to(targetCcsid, targetEncoding);
+  std::size_t length = text.size();
+  ResultCode code = rcOutputTooSmall;
+  while (code == rcOutputTooSmall) {
+    converted->resize(length);
+    code = convert(from, to, text, converted->data(), &length);
+  }
+  converted->resize(length);
+  return code == rcOk;
+}
+
 void vpiConvertData(std::int32_t encoding, std::int32_t ccsid, bool acceptTruncated, KXMD* descriptor,
                     void* buffer, std::int32_t bufferSize, std::int32_t* dataLength, std::int32_t* compCode,
                     std::int32_t* reason) {
   *compCode = KXCC_OK;
   *reason = KXRC_NONE;
-  if (isFormat(descriptor->Format, KXFMT_NONE)) return;
+  const DataForm form = DataForm::of(*descriptor);
+  if (form.is(KXFMT_NONE)) return;
 
   auto* data = static_cast<char*>(buffer);
   const std::size_t room = std::max(0, bufferSize);
@@ -249,13 +233,13 @@ void vpiConvertData(std::int32_t encoding, std::int32_t ccsid, bool acceptTrunca
                         .acceptTruncated = acceptTruncated};
   const Target target{encoding, ccsid};
   std::size_t length = 0;
-  *reason = convertMessage(message, DataForm(*descriptor), target, &length);
+  *reason = convertMessage(message, form, target, &length);
   if (*reason != KXRC_NONE) *compCode = KXCC_WARNING;
   if (*reason != KXRC_NONE && *reason != KXRC_TRUNCATED_ACCEPTED) {
     std::copy_n(original.get(), inBuffer, data);
     return;
   }
-  describeConverted(descriptor, target);
+  converted(form, target).describe(descriptor);
   *dataLength = static_cast<std::int32_t>(length);
 }
 

@@ -4,8 +4,13 @@
 #include <kxclient/kxi.h>
 
 #include <cstdint>
+#include <string>
+#include <string_view>
 
 namespace kx {
+
+// The CCSID of the process where an application gives none of its own (0 or -3).
+std::int32_t ccsidOrProcess(std::int32_t ccsid);
 
 // Converts a text. The encodings tell the byte order of texts in UTF-16: a whole encoding such as 546, or its
 // low four bits. *dataLength: the length written, or the length needed when the target is too small.
@@ -15,6 +20,10 @@ void vxtConvertCharsFn(std::int32_t sourceCcsid, std::int32_t sourceEncoding, st
                        const void* source, std::int32_t targetCcsid, std::int32_t targetEncoding,
                        std::int32_t targetLength, void* target, std::int32_t* dataLength,
                        std::int32_t* compCode, std::int32_t* reason);
+
+// The same into a text that grows. False when the text cannot be converted.
+bool convertWholeText(std::int32_t sourceCcsid, std::int32_t sourceEncoding, std::string_view text,
+                      std::int32_t targetCcsid, std::int32_t targetEncoding, std::string* converted);
 
 // Converts a message in place from what its descriptor says to the given encoding and CCSID. *dataLength is
 // the length of the message, which the buffer may hold only the start of; afterwards it is the length of the

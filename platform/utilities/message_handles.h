@@ -57,14 +57,15 @@ void zstResetMessageHandle(MessageHandle* handle);
 // Completes a descriptor of version 1 with default values.
 void storeDescriptor(MessageHandle* handle, const KXMD& descriptor);
 
-// The properties that go with a put: those of `original`, replaced by those of `changed` where the names are
-// the same. Either may be none. Gives the descriptor to send, too.
 struct MergedProperties {
   const void* Data = nullptr;
   std::uint32_t Length = 0;
-  bool ToFree =
-      false;  // with the memory calls of the common services; else a handle's own, to read while held
+  bool ToFree = false;
 };
+
+// The properties that go with a put: those of `original`, replaced by those of `changed` where the names are
+// the same. One of the two may be none. The result may be a handle's own block, to be read while the handle
+// is held; else the caller frees it with the common services. Gives the descriptor to send, too.
 MergedProperties zstMergeMessageHandles(const MessageHandle* original, const MessageHandle* changed,
                                         KXMD* descriptor, std::int32_t* compCode, std::int32_t* reason);
 

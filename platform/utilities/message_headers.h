@@ -4,27 +4,31 @@
 
 #include <kxclient/kxi.h>
 
+#include <algorithm>
 #include <cstdint>
 #include <cstring>
+#include <optional>
+#include <string_view>
 
 namespace kx {
 
+constexpr std::int32_t messageHeaderVersion = 1;
+
 struct MessageHeader {
-  char StrucId[4];
-  std::int32_t Version;
-  std::int32_t Length;  // of the whole header, a multiple of 4
-  std::int32_t Encoding;
-  std::int32_t CodedCharSetId;
-  char Format[8];
-  std::int32_t Reserved;
+  char StrucId[4]{};
+  std::int32_t Version = messageHeaderVersion;
+  std::int32_t Length = 0;  // of the whole header, a multiple of 4
+  std::int32_t Encoding = 0;
+  std::int32_t CodedCharSetId = 0;
+  char Format[8]{};
+  std::int32_t Reserved = 0;
 };
 
-// Rules-and-formatting header: entries of properties follow (property_block.h).
-constexpr char rulesHeaderId[] = {'R', 'F', 'H', '2'};
+// "RFH2", the rules-and-formatting header: entries of properties follow (property_block.h).
 
-// The fields that a message descriptor of version 1 lacks
+// "MDE ": the fields that a message descriptor of version 1 lacks
 struct DescriptorExtension {
-  MessageHeader Header;  // "MDE "
+  MessageHeader Header;
   std::uint8_t GroupId[24];
   std::int32_t MsgSeqNumber;
   std::int32_t Offset;
@@ -32,11 +36,32 @@ struct DescriptorExtension {
   std::int32_t OriginalLength;
 };
 
-constexpr char descriptorExtensionId[] = {'M', 'D', 'E', ' '};
-constexpr std::int32_t messageHeaderVersion = 1;
+// What a descriptor or a header says of the data behind it.
+struct DataForm {
+  std::int32_t Encoding;
+  std::int32_t CodedCharSetId;
+  char Format[8];
 
-inline bool isFormat(const char (&format)[8], const char* name) {
-  return std::memcmp(format, name, sizeof format) == 0;
-}
+  template <typename Description>
+  static DataForm of(const Description& description) {
+    DataForm form{description.Encoding, description.CodedCharSetId, {}};
+    std::ranges::copy(description.Format, form.Format);
+    return form;
+  }
+  template <typename Description>
+  void describe(Description* description) const {
+    description->Encoding = Encoding;
+    description->CodedCharSetId = CodedCharSetId;
+    std::ranges::copy(Format, description->Format);
+  }
+  bool is(const char* format) const { return std::memcmp(Format, format, sizeof Format) == 0; }
+};
+
+bool isNativeEncoding(std::int32_t encoding);
+
+// The header at the start of the data, in this machine's byte order. Nothing when it is none that the form
+// names, or one that is not understood.
+std::optional<MessageHeader> readMessageHeader(std::string_view data, const DataForm& form);
+void writeMessageHeader(char* place, const MessageHeader& header, std::int32_t encoding);
 
 }  // namespace kx

@@ -62,6 +62,29 @@ void turnEntryHeader(char* header) {
   }
 }
 
+std::size_t entryLength(const Property& property) {
+  return (sizeof(EntryHeader) + property.Name.size() + property.Value.size() + 3) / 4 * 4;
+}
+
+void writeEntry(char* entry, const Property& property) {
+  const std::size_t length = entryLength(property);
+  const EntryHeader header{
+      .Length = static_cast<std::uint32_t>(length),
+      .NameLength = static_cast<std::uint16_t>(property.Name.size()),
+      .TypeCode = typeCode(property.Type),
+      .ValueLength = static_cast<std::uint32_t>(property.Value.size()),
+      .Ccsid = property.Ccsid,
+      .Options = property.Descriptor.Options,
+      .Support = property.Descriptor.Support,
+      .Context = property.Descriptor.Context,
+      .CopyOptions = property.Descriptor.CopyOptions,
+  };
+  std::memcpy(entry, &header, sizeof header);
+  char* end = std::ranges::copy(property.Name, entry + sizeof header).out;
+  end = std::ranges::copy(property.Value, end).out;
+  std::fill(end, entry + length, '\0');
+}
+
 struct Place {
   std::size_t position;
   std::size_t length;  // 0 for the end of the entries
@@ -74,14 +97,6 @@ Place findProperty(std::string_view entries, std::string_view name) {
     if (property.Name == name) return {position, next - position};
   }
   return {entries.size(), 0};
-}
-
-bool areReadable(std::string_view entries) {
-  Property property;
-  std::size_t position = 0;
-  while (readProperty(entries, &position, &property)) {
-  }
-  return position == entries.size();
 }
 
 ResultCode makeRoom(PropertyArea* area, std::size_t length) {
@@ -123,29 +138,6 @@ std::int32_t propertyValueLength(std::int32_t type) {
   return valueLengths[typeCode(type)];
 }
 
-std::size_t propertyEntryLength(const Property& property) {
-  return (sizeof(EntryHeader) + property.Name.size() + property.Value.size() + 3) / 4 * 4;
-}
-
-void writePropertyEntry(char* entry, const Property& property) {
-  const std::size_t length = propertyEntryLength(property);
-  const EntryHeader header{
-      .Length = static_cast<std::uint32_t>(length),
-      .NameLength = static_cast<std::uint16_t>(property.Name.size()),
-      .TypeCode = typeCode(property.Type),
-      .ValueLength = static_cast<std::uint32_t>(property.Value.size()),
-      .Ccsid = property.Ccsid,
-      .Options = property.Descriptor.Options,
-      .Support = property.Descriptor.Support,
-      .Context = property.Descriptor.Context,
-      .CopyOptions = property.Descriptor.CopyOptions,
-  };
-  std::memcpy(entry, &header, sizeof header);
-  char* end = std::ranges::copy(property.Name, entry + sizeof header).out;
-  end = std::ranges::copy(property.Value, end).out;
-  std::fill(end, entry + length, '\0');
-}
-
 bool readProperty(std::string_view entries, std::size_t* position, Property* property) {
   if (*position > entries.size()) return false;
   const std::string_view rest = entries.substr(*position);
@@ -169,6 +161,19 @@ bool readProperty(std::string_view entries, std::size_t* position, Property* pro
   property->Descriptor.CopyOptions = header.CopyOptions;
   *position += header.Length;
   return true;
+}
+
+bool arePropertiesReadable(std::string_view entries) {
+  Property property;
+  std::size_t position = 0;
+  while (readProperty(entries, &position, &property)) {
+  }
+  return position == entries.size();
+}
+
+std::string_view findPropertyEntry(std::string_view entries, std::string_view name) {
+  const Place place = findProperty(entries, name);
+  return entries.substr(place.position, place.length);
 }
 
 bool turnPropertyEntries(char* entries, std::size_t length, bool areNative) {
@@ -202,7 +207,8 @@ ResultCode zrfByteSwapProperties(void* properties, std::uint32_t available) {
 
   char* entries = block + sizeof header;
   const std::size_t length = header.Length - sizeof header;
-  const bool good = isNative ? areReadable({entries, length}) : turnPropertyEntries(entries, length, false);
+  const bool good =
+      isNative ? arePropertiesReadable({entries, length}) : turnPropertyEntries(entries, length, false);
   if (!good) return rcBadLength;
   header.Version |= blockIsNative;
   std::memcpy(block, &header, sizeof header);
@@ -224,12 +230,12 @@ void removeAllProperties(PropertyArea* area) {
 }
 
 ResultCode setProperty(PropertyArea* area, const Property& property) {
-  if (property.Name.size() > std::numeric_limits<std::uint16_t>::max()) return rcBadLength;
+  if (property.Name.size() > longestPropertyName) return rcBadLength;
   const Place old = findProperty(propertyEntries(*area), property.Name);
-  if (const ResultCode code = resizeEntry(area, old.position, old.length, propertyEntryLength(property))) {
+  if (const ResultCode code = resizeEntry(area, old.position, old.length, entryLength(property))) {
     return code;
   }
-  writePropertyEntry(area->Data + propertyBlockHeaderLength + old.position, property);
+  writeEntry(area->Data + propertyBlockHeaderLength + old.position, property);
   return rcOk;
 }
 

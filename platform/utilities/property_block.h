@@ -15,10 +15,12 @@
 
 namespace kx {
 
+constexpr std::size_t longestPropertyName = 65535;
+
 struct Property {
-  std::string_view Name;  // UTF-8
+  std::string_view Name{};  // UTF-8
   std::int32_t Type = KXTYPE_STRING;
-  std::string_view Value;
+  std::string_view Value{};
   std::int32_t Ccsid = 0;  // of a string
   KXPD Descriptor = KXPD_DEFAULT;
 };
@@ -28,12 +30,14 @@ std::int32_t propertyValueLength(std::int32_t type);
 
 // ---- Entries ----
 
-std::size_t propertyEntryLength(const Property& property);
-void writePropertyEntry(char* entry, const Property& property);
-
 // Gives the entry at the position and moves on to the next one. False at the end, and, short of it, at an
 // entry that is damaged.
 bool readProperty(std::string_view entries, std::size_t* position, Property* property);
+
+// Whether all entries are sound.
+bool arePropertiesReadable(std::string_view entries);
+// The bytes of the entry with that name; none when there is no such property.
+std::string_view findPropertyEntry(std::string_view entries, std::string_view name);
 
 // Changes the byte order of all entries. False, with the entries spoilt, when one is damaged.
 bool turnPropertyEntries(char* entries, std::size_t length, bool areNative);
