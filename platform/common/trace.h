@@ -13,6 +13,7 @@
 namespace kx {
 
 // Components that trace.
+inline constexpr int componentCommunications = 8;  // conversations, transports, TLS and multicast
 inline constexpr int componentClient = 20;
 inline constexpr int componentEntry = 32;  // entry tables and installation anchor
 

@@ -141,6 +141,14 @@ int ownAddress(int descriptor, sockaddr* address, int* length) {
   return result;
 }
 
+// The answer is the calling thread's own.
+servent* serviceByName(const char* name, const char* protocol) {
+  static thread_local servent service;
+  static thread_local char texts[1024];
+  servent* found = nullptr;
+  return getservbyname_r(name, protocol, &service, texts, sizeof texts, &found) == 0 ? found : nullptr;
+}
+
 std::uint16_t toNetworkOrder(std::uint16_t value) {
   return htons(value);
 }
@@ -190,7 +198,7 @@ std::span<const LibraryFunction> bsdSocketFunctions() {
       entry("gethostbyname", gethostbyname),
       entry("getpeername", partnerAddress),
       entry("getsockname", ownAddress),
-      entry("getservbyname", getservbyname),
+      entry("getservbyname", serviceByName),
       entry("htons", toNetworkOrder),
       entry("ntohs", toHostOrder),
       entry("WSAGetLastError", lastError),

@@ -19,7 +19,6 @@ std::int32_t cccInitiateConversation(Work* work, TransportConfig* config, CONV* 
 std::int32_t cccAcceptConversation(Work* work, TransportConfig* config, CONV* conversation);
 // Freeing a conversation that is gone already does nothing and returns 0.
 std::int32_t cccFreeMem(Work* work, CONV* conversation, std::uint32_t options);
-void cccFreeSavedSslOptions();
 void cccSetChannelName(CONV* conversation, const ChannelDefinition* definition);
 void cccSetChannelMonitoring(Work* work, const ChannelDefinition* definition);
 
@@ -29,6 +28,6 @@ std::int32_t cccSend(Work* work, CONV* conversation, std::uint32_t length, char*
 // The segment lies in the conversation's memory; ccxFreeMem gives it back.
 std::int32_t cccReceive(Work* work, CONV* conversation, std::uint32_t* length, char** segment,
                         std::uint32_t* transferState);
-void cccSetReceiveTimeout(Work* work, CONV* conversation, std::int32_t heartbeatInterval);
+void cccSetReceiveTimeout(CONV* conversation, std::int32_t heartbeatInterval);
 
 }  // namespace kx

@@ -1,21 +1,28 @@
-// The operation tables of a conversation, by transport and by secure type.
+// Conversation blocks, and their operation tables by transport and by secure type.
 #pragma once
 
 #include <cstdint>
 
 #include "lib/client/conversation/conversation_block.h"
+#include "lib/client/conversation/conversation_results.h"
 
 namespace kx {
 
+// Makes a block with its transport's operations. None comes back with a failure, which is pending in the work
+// area's error block, or in `error` when there was no storage.
 std::int32_t clbBindTransport(Work* work, TransportConfig* config, CONV** conversation,
                               std::uint16_t transportType, RERR* error);
+void clbFreeBlock(CONV* conversation);
+
+// These run with the ConversationCountMutex held. The first fills the TLS operations by SecureType.
 std::int32_t clbBindSecure(Work* work, CONV* conversation);
 std::int32_t clbEndTransports(Work* work);
 std::int32_t clbEndSecure(Work* work, std::int32_t* unloaded);
 
+// Stands in for operations that the client does not have.
 template <typename... Arguments>
 std::int32_t clbUnsupported(Arguments...) {
-  return 0x20009553;
+  return operationNotSupported;
 }
 
 }  // namespace kx

@@ -52,10 +52,15 @@ constexpr std::uint32_t convHeartbeatAnswered = 0x2;
 constexpr std::uint32_t convPartnerResetsKey = 0x4;
 constexpr std::uint32_t convKeyResetPending = 0x8;
 
+// Bits of CONV::FamilyFlags: the kinds of sockets that this host offers.
+constexpr std::uint32_t familyV4 = 0x1;
+constexpr std::uint32_t familyV6 = 0x2;
+
 constexpr std::uint32_t securePlain = 1;
 constexpr std::uint32_t secureTls = 2;
 
 constexpr int noSocket = -1;
+constexpr char conversationEyeCatcher[4] = {'C', 'O', 'N', 'V'};
 
 constexpr std::size_t partnerNameLength = 264;
 
@@ -179,9 +184,8 @@ struct CONV {
   std::uint32_t Options;  // shared
   std::uint32_t Options2;
   std::uint32_t TraceOptions;
-  std::uint32_t Outbound;  // 1 when this end opened the conversation
-  std::uint32_t Counted;   // the process's count of conversations holds this one
-  std::uint32_t SecureCounted;
+  std::uint32_t Outbound;       // 1 when this end opened the conversation
+  std::uint32_t SecureCounted;  // the process's count of TLS conversations holds this one
   char ChannelName[20];
 
   TransportFunctionTable Transport;

@@ -38,6 +38,11 @@ std::int32_t cccSslResetSecretKey(Work* work, CONV* conversation);
 
 // Without a label the conversation forgets the one it has.
 void cccSaveCertificateLabel(CONV* conversation, const char* label);
+
+// Tells of a TLS result that is worth a channel event. Nobody listens in a client, where the hook is empty.
+using ChannelEventHook = void (*)(Work*, const ChannelDefinition*, std::int32_t event,
+                                  std::int32_t qualifier);
+extern constinit ChannelEventHook channelEventHook;
 void cccRaiseSslEvent(Work* work, const ChannelDefinition* definition, std::int32_t code);
 
 // Applies the TLS settings of the connect to the process's TLS environment.

@@ -38,6 +38,12 @@ struct CompressionSlot {
   std::size_t StagingSize = 0;
 };
 
+// Monitoring and statistics settings of a channel or of the queue manager; -1 when there are none.
+struct MonitoringSettings {
+  std::int32_t Monitoring = -1;
+  std::int32_t Statistics = -1;
+};
+
 struct RSES {
   char EyeCatcher[4]{'R', 'S', 'E', 'S'};
   std::uint32_t Flags = 0;
@@ -87,7 +93,12 @@ struct RSES {
   char* PutDataBuffer = nullptr;
   std::size_t PutDataBufferSize = 0;
   std::atomic<std::int32_t> TxnPausedCount{0};
-  std::uint32_t GlobalMsgIndex = 0;  // index of the last whole message sent ahead
+  MonitoringSettings QMgrMonitoring;           // nothing that the queue manager sends a client sets them
+  MonitoringSettings ClusterSenderMonitoring;  // for a cluster sender that was defined automatically
+  bool DefinedAutomatically = false;
+  bool StatisticsOn = false;
+  std::uint8_t MonitoringSampleRate = 0;  // every how many segments time is taken, 0 = never
+  std::uint32_t GlobalMsgIndex = 0;       // index of the last whole message sent ahead
 };
 
 }  // namespace kx

@@ -23,6 +23,12 @@ void ccxSetConvClass(Work* work, CONV* conversation, std::uint32_t convClass);
 std::int32_t ccxJoinConversation(Work* work, CONV* shared, CONV** conversation,
                                  const ChannelDefinition* definition);
 
+// Takes the next segment that the receive thread delivered to the member, or waits for it.
+std::int32_t ccxReceiveForMember(Work* work, CONV* member, std::uint32_t* length, char** segment);
+
+// What cccFreeMem does with a member: the last one ends the receive thread and takes the socket along.
+std::int32_t ccxFreeMember(Work* work, CONV* member, std::uint32_t options);
+
 std::int32_t ccxEndConversationWait(Work* work, CONV* conversation);
 std::int32_t ccxEndConversation(Work* work, CONV* conversation, bool* last);
 void ccxFreeConversation(Work* work, CONV** conversation);

@@ -24,6 +24,8 @@ std::int32_t cciTcpInitiateConversation(Work* work, TransportConfig* config, CON
 std::int32_t cciTcpAcceptConversation(Work* work, TransportConfig* config, CONV* conversation);
 std::int32_t cciTcpFreeConversation(Work* work, CONV* conversation, std::uint32_t options);
 std::int32_t cciTcpCloseSocket(Work* work, CONV* conversation, int socket);
+// Ends sending and receiving, also for threads that wait. The socket stays open.
+void cciTcpShutDown(const CONV* conversation);
 std::int32_t cciTcpSetBuffers(Work* work, CONV* conversation, SocketBufferKind kind);
 
 // ---- Segments ----

@@ -1,0 +1,116 @@
+#include "lib/client/conversation/conversation_binding.h"
+
+#include <cstring>
+#include <ctime>
+#include <new>
+#include <utility>
+
+#include "lib/client/config/transport_config.h"
+#include "lib/client/conversation/conversation_functions.h"
+#include "lib/client/conversation/conversation_results.h"
+#include "lib/client/conversation/conversation_totals.h"
+#include "lib/client/conversation/secure_dispatch.h"
+#include "lib/comms/tcp/tcp_transport.h"
+#include "lib/comms/tls/tls_layer.h"
+
+namespace kx {
+namespace {
+
+constexpr TransportFunctionTable tcpOperations{
+    .InitiateConversation = cciTcpInitiateConversation,
+    .AcceptConversation = cciTcpAcceptConversation,
+    .Send = cciTcpSend,
+    .Receive = cciTcpReceive,
+    .FreeConversation = cciTcpFreeConversation,
+    .CloseSocket = cciTcpCloseSocket,
+    .SetBuffers = cciTcpSetBuffers,
+    .GetNameandAddress = cciTcpGetNameandAddress,
+    .GetUniversalAddress = cciTcpGetUniversalAddress,
+    .Listen = nullptr,  // this library has no listener
+    .StartListener = nullptr,
+    .StartResponder = nullptr,
+    .Unused = nullptr,
+    .InitProcess = cciTcpInitProcess,
+    .TermProcess = cciTcpTermProcess,
+    .GetLocalHostName = cciTcpGetLocalHostName,
+    .Control = cciTcpControl,
+};
+
+std::int32_t bindTcp(Work* work, TransportConfig* config, CONV* conversation) {
+  conversation->Transport = tcpOperations;
+  conversation->pSslBindHook = cccSslBind;
+  conversation->pSslSetupHook = rssSetupSsl;
+  conversation->Socket = noSocket;
+  {
+    std::lock_guard hold(ConversationCountMutex);
+    conversationTotals.TransportEndHook = cciTcpTerminate;
+  }
+  return cciTcpInitialize(work, config, conversation);
+}
+
+std::int32_t bindOperations(Work* work, TransportConfig* config, CONV* conversation) {
+  if (conversation->TransportType == transportTcp) return bindTcp(work, config, conversation);
+  return cciReportError2(&conversation->Memory, transportUnknown,
+                         {.number = {static_cast<std::int32_t>(conversation->TransportType)}, .text = {}});
+}
+
+}  // namespace
+
+std::int32_t clbBindTransport(Work* work, TransportConfig* config, CONV** conversation,
+                              std::uint16_t transportType, RERR* error) {
+  FunctionTrace trace(componentCommunications, conversationBindTransport);
+  *conversation = nullptr;
+  void* block = nullptr;
+  if (xcsGetMemFn(0, componentCommunications, conversationBindTransport, sizeof(CONV), 0, &block) != rcOk)
+    return trace.result(rrxError2(error, channelNoStorage));
+
+  auto* bound = new (block) CONV{};
+  std::memcpy(bound->EyeCatcher, conversationEyeCatcher, sizeof bound->EyeCatcher);
+  bound->TransportType = transportType;
+  bound->LastSendTime = std::time(nullptr);
+  const auto result = bindOperations(work, config, bound);
+  if (result == 0) {
+    *conversation = bound;
+    return 0;
+  }
+  rriCommsError(work, &bound->Memory, result);
+  clbFreeBlock(bound);
+  return trace.result(result);
+}
+
+void clbFreeBlock(CONV* conversation) {
+  emptyConversationMemory(&conversation->Memory);
+  xcsFreeMemFn(0, componentCommunications, 0, conversation->pPeerHostNameList);
+  conversation->EyeCatcher[0] = '?';
+  xcsFreeMemFn(0, componentCommunications, 0, conversation);
+}
+
+std::int32_t clbBindSecure(Work* work, CONV* conversation) {
+  FunctionTrace trace(componentCommunications, conversationBindSecure);
+  conversation->Secure = {};
+  if (conversation->SecureType == securePlain) return 0;
+  if (conversation->SecureType == secureTls) {
+    conversationTotals.SecureEndHook = cciSslSecureEndComms;
+    return trace.result(cciSslBindOperations(work, conversation));
+  }
+  return trace.result(cciReportError2(
+      &conversation->Memory, stateNotAllowed,
+      {.number = {static_cast<std::int32_t>(conversation->SecureType)}, .text = {"unknown secure type"}}));
+}
+
+std::int32_t clbEndTransports(Work* work) {
+  FunctionTrace trace(componentCommunications, conversationEndTransports);
+  const auto hook = std::exchange(conversationTotals.TransportEndHook, nullptr);
+  return trace.result(hook == nullptr ? 0 : hook(work));
+}
+
+std::int32_t clbEndSecure(Work* work, std::int32_t* unloaded) {
+  FunctionTrace trace(componentCommunications, conversationEndSecure);
+  const auto hook = conversationTotals.SecureEndHook;
+  if (hook == nullptr) return 0;
+  const auto result = hook(work, unloaded);
+  if (*unloaded != 0) conversationTotals.SecureEndHook = nullptr;
+  return trace.result(result);
+}
+
+}  // namespace kx

@@ -1,0 +1,42 @@
+// What the conversations of the process have in common.
+#pragma once
+
+#include <kxclient/kxi.h>
+
+#include <cstdint>
+#include <mutex>
+
+#include "lib/client/conversation/conversation_block.h"
+
+namespace kx {
+
+// How long a blocking read waits, beside what the heartbeat interval gives. Numbers are -1 while unset.
+struct BlockingReceiveSettings {
+  char prefix = 0;  // 'x' or 'X': times the heartbeat interval; '+': more than it; 0: just so long
+  std::int32_t seconds = -1;
+  std::int32_t least = -1;
+};
+
+using TransportEndRoutine = std::int32_t (*)(Work*);
+using SecureEndRoutine = std::int32_t (*)(Work*, std::int32_t* unloaded);
+
+struct ConversationTotals {
+  std::int32_t ConversationCount = 0;
+  std::int32_t SslConversationCount = 0;  // of client threads
+  // What the process's TLS environment was set up with. Blocks of the common services' memory: the options,
+  // the array of their records, and the user name of each record.
+  KXSCO* SavedSslOptions = nullptr;
+  TransportEndRoutine TransportEndHook = nullptr;
+  SecureEndRoutine SecureEndHook = nullptr;
+  BlockingReceiveSettings BlockingReceive;
+};
+
+// The mutex guards the totals and the set of live conversations. Under it wait for nothing but the TLS
+// layer's own mutex.
+extern constinit std::mutex ConversationCountMutex;
+extern constinit ConversationTotals conversationTotals;
+
+// With the mutex held.
+void cccFreeSavedSslOptions();
+
+}  // namespace kx

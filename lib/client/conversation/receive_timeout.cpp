@@ -1,0 +1,62 @@
+#include <algorithm>
+
+#include "lib/client/conversation/conversation.h"
+#include "lib/client/conversation/conversation_functions.h"
+#include "lib/client/conversation/conversation_totals.h"
+
+namespace kx {
+namespace {
+
+constexpr std::int32_t longestSlice = 30;  // seconds
+constexpr std::int32_t inboundExtra = 5;   // the partner's own wait ends first
+
+std::int32_t limited(std::int64_t seconds) {
+  return static_cast<std::int32_t>(std::clamp<std::int64_t>(seconds, 0, INT32_MAX));
+}
+
+// Without heartbeats there is nothing to multiply, and without a setting no time-out.
+std::int32_t withSettings(const BlockingReceiveSettings& settings, std::int32_t interval,
+                          std::int32_t timeout) {
+  if (settings.seconds == -1) return timeout;
+  const std::int64_t seconds = settings.seconds;
+  const bool multiplies = settings.prefix == 'x' || settings.prefix == 'X';
+  if (multiplies && interval <= 0) {
+    xtr_parms("Ignoring x<Number> form of KXRCVBLKTO for chls with no heartbeats");
+    return timeout;
+  }
+  xtr_parms("TimeOut overridden by KXRCVBLKTO value");
+  if (multiplies) return limited(seconds * interval);
+  return limited(settings.prefix == '+' ? seconds + interval : seconds);
+}
+
+std::int32_t timeoutFor(std::int32_t interval) {
+  const auto settings = [] {
+    std::lock_guard hold(ConversationCountMutex);
+    return conversationTotals.BlockingReceive;
+  }();
+  const std::int64_t usual = interval < 60 ? std::int64_t{2} * interval : std::int64_t{interval} + 60;
+  const auto timeout = withSettings(settings, interval, interval > 0 ? limited(usual) : 0);
+  if (settings.least == -1 || timeout >= settings.least) return timeout;
+  xtr_parms("TimeOut overridden by KXRCVBLKMIN value");
+  return settings.least;
+}
+
+}  // namespace
+
+void cccSetReceiveTimeout(CONV* conversation, std::int32_t heartbeatInterval) {
+  FunctionTrace trace(componentCommunications, conversationSetReceiveTimeout);
+  const bool primary = hasOption(conversation, convPrimary);
+  const auto timeout = primary ? std::max(heartbeatInterval, 0) : timeoutFor(heartbeatInterval);
+  conversation->RcvTimeout = timeout;
+  conversation->RcvTimeoutLimit = timeout;
+  conversation->RcvWaitSlice = timeout == 0 ? longestSlice : std::min(timeout, longestSlice);
+  if (primary && conversation->Outbound == 0 && timeout != 0) {
+    conversation->RcvTimeoutLimit += inboundExtra;
+    if (conversation->RcvWaitSlice == longestSlice) conversation->RcvWaitSlice += inboundExtra;
+  }
+  conversation->RcvTimeoutSet = 1;
+  xtr_parms("TimeOut set to %d (%d) (%d)", timeout, conversation->RcvTimeoutLimit,
+            conversation->RcvWaitSlice);
+}
+
+}  // namespace kx

@@ -1,0 +1,27 @@
+#include <cstring>
+#include <new>
+
+#include "lib/client/channels/channel_definition.h"
+#include "lib/client/session/channel_status_entry.h"
+#include "lib/client/session/session_record.h"
+#include "lib/comms/tcp/tcp_reports.h"
+#include "lib/comms/tcp/tcp_transport.h"
+
+namespace kx {
+
+std::int32_t cciSetChannelPeerName(Work* work, const char* name, std::size_t length,
+                                   ChannelDefinition* definition, bool showInStatus) {
+  FunctionTrace trace(componentCommunications, tcpSetChannelPeerName);
+  try {
+    definition->TlsPeerName.assign(name, length);
+  } catch (const std::bad_alloc&) {
+    return trace.result(rrxError2(&work->Error, channelNoStorage));
+  }
+  if (!showInStatus || work->pSess == nullptr || work->pSess->StatusEntry == nullptr) return 0;
+  auto& shown = work->pSess->StatusEntry->PartnerCertificateName;
+  std::memset(shown, ' ', sizeof shown);
+  std::memcpy(shown, name, std::min(length, sizeof shown));
+  return 0;
+}
+
+}  // namespace kx

@@ -1,0 +1,47 @@
+// From names to socket addresses and back.
+#pragma once
+
+#include <netinet/in.h>
+
+#include <cstdint>
+#include <span>
+
+#include "lib/client/conversation/conversation_block.h"
+
+namespace kx {
+
+// The addresses of a host, at most one of each family. The family field tells which of them are there; port
+// and scope are the caller's.
+struct HostAddresses {
+  sockaddr_in v4{};
+  sockaddr_in6 v6{};
+
+  bool hasV4() const { return v4.sin_family == AF_INET; }
+  bool hasV6() const { return v6.sin6_family == AF_INET6; }
+};
+
+// Any family.
+union SocketAddress {
+  sockaddr any;
+  sockaddr_in v4;
+  sockaddr_in6 v6;
+};
+std::uint16_t portOf(const SocketAddress& address);
+
+inline constexpr std::size_t addressTextSize = INET6_ADDRSTRLEN;
+
+// 0 or hostNotAvailable, which the caller reports.
+std::int32_t cciTcpResolveHostName(Work* work, const char* host, HostAddresses* addresses);
+
+// Gives the numeric text, and the host's name if the conversation looks names up, else the numeric text once
+// more. Either span may be empty. Failures go into the work area's error block.
+std::int32_t cciTcpReverseLookup(Work* work, const CONV* conversation, const sockaddr* address,
+                                 std::span<char> addressText, std::span<char> hostName);
+
+// Fills the partner's host names, once for each conversation.
+std::int32_t cciResolveHostNames(Work* work, CONV* conversation);
+
+bool cciIsIPv6AddrUnspecified(const in6_addr& address);
+bool cciIsIPv6AddrV4Mapped(const in6_addr& address);
+
+}  // namespace kx

@@ -1,0 +1,164 @@
+// Texts for the two ends of a conversation.
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <string>
+
+#include "lib/client/config/transport_config.h"
+#include "lib/comms/tcp/host_names.h"
+#include "lib/comms/tcp/tcp_reports.h"
+#include "lib/comms/tcp/tcp_start.h"
+#include "lib/comms/tcp/tcp_transport.h"
+
+namespace kx {
+namespace {
+
+constexpr std::size_t portTextLength = 19;
+
+// "host(port)" in its two parts. The second keeps its parentheses and may be empty.
+struct ConnectionText {
+  std::string host;
+  std::string port;
+};
+
+ConnectionText split(std::string_view text) {
+  text = text.substr(0, text.find_first_of(std::string_view(" \0", 2)));
+  const auto parenthesis = std::min(text.find('('), text.size());
+  return {std::string(text.substr(0, parenthesis)), std::string(text.substr(parenthesis, portTextLength))};
+}
+
+std::string firstLabel(std::string_view name) {
+  return std::string(name.substr(0, name.find('.')));
+}
+
+// An IPv4 partner of an IPv6 socket shows as what it is.
+SocketAddress withoutMapping(const SocketAddress& address) {
+  if (address.any.sa_family != AF_INET6 || !cciIsIPv6AddrV4Mapped(address.v6.sin6_addr)) return address;
+  SocketAddress plain{};
+  plain.v4.sin_family = AF_INET;
+  plain.v4.sin_port = address.v6.sin6_port;
+  std::memcpy(&plain.v4.sin_addr, &address.v6.sin6_addr.s6_addr[12], sizeof plain.v4.sin_addr);
+  return plain;
+}
+
+void keepHostName(Work* work, CONV* conversation, const std::string& name) {
+  void* block = nullptr;
+  if (xcsGetMemFn(0, componentCommunications, tcpGetNameandAddress, name.size() + 1, 0, &block) != rcOk)
+    return;
+  std::memcpy(block, name.c_str(), name.size() + 1);
+  conversation->pPeerHostNameList = static_cast<char*>(block);
+  conversation->PeerHostNameCount = 1;
+  traceWithEcho(work, anyConsoleOption, "Cached resolved hostname: %s", name.c_str());
+}
+
+const sockaddr* preferred(const HostAddresses& addresses) {
+  return addresses.hasV4() ? reinterpret_cast<const sockaddr*>(&addresses.v4)
+                           : reinterpret_cast<const sockaddr*>(&addresses.v6);
+}
+
+// "name (address)", or only the address when it has no name.
+std::int32_t describeHost(Work* work, CONV* conversation, const sockaddr* address, std::string* host) {
+  char numeric[addressTextSize];
+  char name[partnerNameLength + 1];
+  if (const auto result = cciTcpReverseLookup(work, conversation, address, numeric, name); result != 0)
+    return result;
+  *host = numeric;
+  if (*host == name) return 0;
+
+  const auto shortName = firstLabel(name);
+  *host = shortName + " (" + numeric + ")";
+  if (conversation->pPeerHostNameList == nullptr) keepHostName(work, conversation, shortName);
+  return 0;
+}
+
+// What the caller is reporting stays the pending error, whatever a look-up meets.
+class PendingErrorHold {
+ public:
+  explicit PendingErrorHold(Work* work) : work_(work), error_(work->Error) {}
+  ~PendingErrorHold() { work_->Error = error_; }
+  PendingErrorHold(const PendingErrorHold&) = delete;
+  PendingErrorHold& operator=(const PendingErrorHold&) = delete;
+
+ private:
+  Work* work_;
+  RERR error_;
+};
+
+}  // namespace
+
+std::int32_t cciTcpGetSocketAddresses(Work* work, CONV* conversation) {
+  FunctionTrace trace(componentCommunications, tcpGetSocketAddresses);
+  constexpr std::string_view call = " (getpeername)";
+  SocketAddress address{};
+  int length = sizeof address;
+  if (winsock.getpeername(conversation->Socket, &address.any, &length) != 0)
+    return trace.result(reportFailedCall(conversation, communicationsFailed, lastSocketError(), call));
+  const int family = address.any.sa_family;
+  if (family != AF_INET && family != AF_INET6)
+    return trace.result(reportFailedCall(conversation, communicationsFailed, family, call));
+
+  address = withoutMapping(address);
+  char text[addressTextSize];
+  if (const auto result = cciTcpReverseLookup(work, conversation, &address.any, text, {}); result != 0)
+    return trace.result(result);
+
+  // Blanks follow the terminator: the whole field becomes the channel's connection name.
+  std::memset(conversation->PeerName, ' ', partnerNameLength);
+  std::memcpy(conversation->PeerName, text, std::strlen(text) + 1);
+  std::snprintf(conversation->TraceRemoteAddress, sizeof conversation->TraceRemoteAddress, "%s(%hu)", text,
+                portOf(address));
+  traceWithEcho(work, anyConsoleOption, "1. Socket bound to PeerName '%s'", conversation->PeerName);
+  traceWithEcho(work, anyConsoleOption, "2. Socket bound to PeerName(port) '%s'",
+                conversation->TraceRemoteAddress);
+  return 0;
+}
+
+std::int32_t cciTcpGetNameandAddress(Work* work, CONV* conversation, char text[partnerNameLength + 1]) {
+  FunctionTrace trace(componentCommunications, tcpGetNameandAddress);
+  const PendingErrorHold hold(work);
+  auto [host, port] = split({text, partnerNameLength});
+  std::int32_t result = 0;
+
+  if ((conversation->Options2 & tcpLookupOnError) == 0) {
+    traceWithEcho(work, anyConsoleOption, "Reverse DNS lookups: FALSE");
+  } else if (conversation->pPeerHostNameList != nullptr && host == split(conversation->PeerName).host) {
+    traceWithEcho(work, anyConsoleOption, "Reverse DNS lookups: TRUE (pre-resolved)");
+    host = firstLabel(conversation->pPeerHostNameList) + " (" + host + ")";
+  } else {
+    traceWithEcho(work, anyConsoleOption, "Reverse DNS lookups: TRUE (will resolve)");
+    HostAddresses addresses;
+    result = cciTcpResolveHostName(work, host.c_str(), &addresses);
+    if (result != 0) return trace.result(result);
+    result = describeHost(work, conversation, preferred(addresses), &host);
+    if (result != 0) port.clear();
+  }
+  std::snprintf(text, partnerNameLength, "%s%s", host.c_str(), port.c_str());
+  traceWithEcho(work, anyConsoleOption, "Resolved name: %s", text);
+  return trace.result(result);
+}
+
+std::int32_t cciTcpGetUniversalAddress(Work* work, CONV* conversation, char text[partnerNameLength]) {
+  FunctionTrace trace(componentCommunications, tcpGetUniversalAddress);
+  HostAddresses addresses;
+  const auto host = split({text, partnerNameLength}).host;
+  if (const auto result = cciTcpResolveHostName(work, host.c_str(), &addresses); result != 0)
+    return trace.result(result);
+  char numeric[addressTextSize];
+  if (const auto result = cciTcpReverseLookup(work, conversation, preferred(addresses), numeric, {});
+      result != 0)
+    return trace.result(result);
+  std::memset(text, ' ', partnerNameLength);
+  std::memcpy(text, numeric, std::strlen(numeric));
+  return 0;
+}
+
+std::int32_t cciTcpGetLocalHostName(Work* work, CONV* conversation, char text[partnerNameLength]) {
+  FunctionTrace trace(componentCommunications, tcpGetLocalHostName);
+  if (const auto result = cciTcpStartup(conversation); result != 0) return trace.result(result);
+  if (winsock.gethostname(text, partnerNameLength) != 0)
+    return trace.result(
+        reportFailedCall(conversation, communicationsFailed, lastSocketError(), " (gethostname)"));
+  return trace.result(cciTcpGetUniversalAddress(work, conversation, text));
+}
+
+}  // namespace kx

@@ -1,0 +1,95 @@
+#include "lib/comms/tcp/socket_waits.h"
+
+#include <sys/ioctl.h>
+
+#include <string>
+
+#include "lib/client/channels/channel_definition.h"
+#include "lib/client/session/session_record.h"
+#include "lib/comms/tcp/host_names.h"
+#include "lib/comms/tcp/tcp_reports.h"
+#include "lib/comms/tcp/tcp_start.h"
+#include "lib/comms/tcp/tcp_transport.h"
+
+namespace kx {
+namespace {
+
+std::string_view sessionChannel(const Work* work) {
+  if (work->pSess == nullptr || work->pSess->Definition == nullptr) return {};
+  const auto& name = work->pSess->Definition->Cd.ChannelName;
+  return {name, sizeof name};
+}
+
+std::int32_t afterReadableTimeout(Work* work, CONV* conversation) {
+  const auto seconds = conversation->RcvTimeoutLimit;
+  const auto call = "select() [TIMEOUT] " + std::to_string(seconds) + " seconds";
+  if (hasOption(conversation, convPrimary))
+    return reportReceiveTimeout(work, conversation, conversation->Socket, call);
+  traceWithEcho(work, anyConsoleOption, "Aborting connection %d to %.32s after %d seconds",
+                conversation->Socket, conversation->PeerName, seconds);
+  return cciReportError2(&conversation->Memory, dataWaitTimedOut,
+                         {.text = {conversation->PeerName, tcpName, call}});
+}
+
+// Bytes that wait to be read. What the socket answers is passed on unchanged when it fails.
+std::int32_t askForData(Work* work, CONV* conversation, std::uint32_t* waiting) {
+  *waiting = conversation->RecvBytesHeld > conversation->RecvOffset ? 1 : 0;
+  if (*waiting != 0) return 0;
+  if (const int result = winsock.ioctlsocket(conversation->Socket, FIONREAD, waiting); result != 0)
+    return result;
+  if (*waiting != 0) return 0;
+
+  constexpr timeval noWait{};
+  const int ready = xcsWaitFd(&conversation->Socket, 1, SocketWait::readable, &noWait, nullptr, nullptr);
+  if (ready <= 0) return ready;
+  traceWithEcho(work, anyConsoleOption, "Data arrived on socket between ioctl and xcsWaitSocket");
+  *waiting = 1;
+  return 0;
+}
+
+}  // namespace
+
+std::int32_t reportReceiveTimeout(const Work* work, CONV* conversation, std::int32_t number,
+                                  std::string_view call) {
+  const bool quiet = hasOption(conversation, convPrimary) && !hasOption(conversation, convHeartbeatSent);
+  if (quiet) return receiveTimedOut;
+  return cciReportError2(
+      &conversation->Memory, receiveTimedOut,
+      {.number = {number, number}, .text = {sessionChannel(work), conversation->PeerName, call}});
+}
+
+std::int32_t cciTcpSelect(Work* work, CONV* conversation) {
+  FunctionTrace trace(componentCommunications, tcpSelect);
+  const timeval limit{.tv_sec = conversation->RcvTimeoutLimit, .tv_usec = 0};
+  for (;;) {
+    const int ready =
+        xcsWaitFd(&conversation->Socket, 1, SocketWait::readable,
+                  conversation->RcvTimeoutLimit > 0 ? &limit : nullptr, cciTcpBlockingHook, conversation);
+    if (ready > 0) return 0;
+    if (ready == 0) return trace.result(afterReadableTimeout(work, conversation));
+
+    const auto error = lastSocketError();
+    if (hasOption(conversation, convForceClose))
+      return trace.result(
+          reportFailedCall(conversation, communicationsFailed, error, " select() [FORCE CLOSE]"));
+    if (error == socketInterrupted) continue;
+    if (socketIsClosed(conversation)) return trace.result(connectionClosed);
+    return trace.result(reportFailedCall(conversation, communicationsFailed, error, " select()"));
+  }
+}
+
+std::int32_t cciTcpControl(Work* work, CONV* conversation, TransportQuestion question,
+                           std::uint32_t* answer) {
+  FunctionTrace trace(componentCommunications, tcpControl);
+  switch (question) {
+    case TransportQuestion::dataWaiting: return trace.result(askForData(work, conversation, answer));
+    case TransportQuestion::socketAddresses:
+      return trace.result(cciTcpGetSocketAddresses(work, conversation));
+    case TransportQuestion::hostNames: return trace.result(cciResolveHostNames(work, conversation));
+  }
+  const auto call = "cciTcpControl(" + std::to_string(static_cast<int>(question)) + ")";
+  return trace.result(
+      cciReportError2(&conversation->Memory, operationNotSupported, {.text = {tcpName, call}}));
+}
+
+}  // namespace kx

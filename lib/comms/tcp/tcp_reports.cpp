@@ -1,0 +1,27 @@
+#include "lib/comms/tcp/tcp_reports.h"
+
+#include <cstring>
+
+#include "lib/comms/tcp/tcp_transport.h"
+#include "platform/common/text.h"
+
+namespace kx {
+
+std::string_view channelOrUnknown(const CONV* conversation) {
+  const std::string_view name(conversation->ChannelName,
+                              strnlen(conversation->ChannelName, sizeof conversation->ChannelName));
+  return name.empty() ? "????" : trimmed(name, " ");
+}
+
+ResultCode reportFailedCall(CONV* conversation, ResultCode code, std::int32_t error, std::string_view call,
+                            std::string_view partner, std::source_location place) {
+  return cciReportError2(&conversation->Memory, code,
+                         {.number = {error, error}, .text = {partner, tcpName, call}}, place);
+}
+
+PartnerText::PartnerText(Work* work, CONV* conversation) {
+  std::memcpy(text, conversation->PeerName, sizeof text);
+  cciTcpGetNameandAddress(work, conversation, text);
+}
+
+}  // namespace kx
