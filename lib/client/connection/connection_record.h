@@ -94,6 +94,8 @@ struct RKXC {
   std::atomic<std::uint32_t> ReconnectStatus{0};
   std::atomic<std::uint32_t> ConnectOptions{0};
   std::atomic<std::int32_t> ConvClassNumber{0};
+  // Why the last reconnection began, or failed; 0 once it succeeded.
+  std::atomic<std::int32_t> ReconnectCause{0};
 
   // The hold. Owner is the work area of the thread that has it.
   std::atomic<Work*> Owner{nullptr};
@@ -138,6 +140,7 @@ struct RKXC {
   LookupEntry* pReopenEntry = nullptr;
   RMOH* FailedReopen = nullptr;
   std::int32_t FailedReopenRequest = 0;
+  ReconnectOutcome FailedReopenOutcome;
 
   ApiExitBlock ApiExits;
   std::uint32_t ApiExitFlags = 0;
