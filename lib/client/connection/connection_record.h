@@ -132,7 +132,7 @@ struct RKXC {
   std::int32_t TransactionMonitorNotified = 0;
 
   std::uint32_t TransactionFlags = 0;
-  std::int32_t Rmid = 0;
+  std::int32_t Rmid = -1;             // none
   RegistrationRelay Relay = nullptr;  // none: the transaction manager starts every transaction itself
   void* AxReg = nullptr;
   void* AxUnreg = nullptr;

@@ -7,15 +7,15 @@
 
 namespace kx {
 
-// The record that a connect goes on with: a new one, or the thread's own to the same queue manager. The
-// calling thread holds it; the release token goes into rccReleaseConnection. Completion code 1 with 2002
-// tells that it is established already. Only 2, 2009, for a transaction open, comes with a record that is not
-// held: the caller deletes and releases it and asks again.
+// The record that a connect goes on with: a new one, or the thread's own to the same queue manager. It is
+// held by the calling thread, and released with the release token. Completion code 1 with 2002 tells that it
+// is established already; 2 with 2009, for a transaction open, that it has to be deleted before the next try.
 RKXC* rccCreateConnection(Work* work, const char qmName[48], std::uint32_t connectOptions,
                           bool transactionOpen, bool* needsConnecting, LookupEntry** releaseToken,
                           std::int32_t* compCode, std::int32_t* reason);
 
-// Takes the connection down, whatever fails on the way. The last release frees the record.
+// Takes a connection down that the thread holds, whatever fails on the way. The last release frees the
+// record.
 void rccDeleteConnection(Work* work, RKXC* connection);
 
 // Connections of the calling thread. Found ones come back also with completion code 2; they are not held.

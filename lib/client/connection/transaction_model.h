@@ -1,13 +1,18 @@
+// Whose unit of work a connection is in: the application's own, or one of a transaction manager.
 #pragma once
+
+#include <kxclient/kxi_xa.h>
 
 #include <cstdint>
 
 namespace kx {
 
 struct RKXC;
-struct Work;
 
-// Settles whose unit of work the connection is in, at its first call in syncpoint. Non-zero refuses the call.
-std::int32_t rcxaCheckTxnModel(Work* work, RKXC* connection);
+// Settles it, at the first call in syncpoint. 2072 refuses the call.
+std::int32_t rcxaCheckTxnModel(RKXC* connection);
+
+// The identifier in parts and whole. Lengths out of range are cut.
+void traceTransaction(const XID32& transaction);
 
 }  // namespace kx

@@ -8,4 +8,6 @@ void rpqCreateProxyQueue(Work*, RKXC*, std::uint32_t, ProxyQueue** queue, std::i
   *queue = nullptr;
 }
 
+void rpqDeleteProxyQueue(Work*, ProxyQueue*) {}
+
 }  // namespace kx

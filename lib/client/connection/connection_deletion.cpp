@@ -1,0 +1,56 @@
+#include "lib/client/connection/connection_exits.h"
+#include "lib/client/connection/connection_functions.h"
+#include "lib/client/connection/connection_sessions.h"
+#include "lib/client/connection/connection_sharing.h"
+#include "lib/client/connection/connections.h"
+#include "lib/client/connection/object_handles.h"
+#include "lib/client/reconnect/reconnect.h"
+#include "platform/channel/thread_work_area.h"
+#include "platform/common/failure_records.h"
+#include "platform/utilities/connection_handle_numbers.h"
+#include "platform/utilities/message_handles.h"
+
+namespace kx {
+namespace {
+
+// The end of the session must not look like a failure that is worth a reconnection.
+void endReconnection(Work* work, RKXC* connection) {
+  bool locked = false;
+  rccLockSessionMutex(connection, &locked);
+  connection->ReconnectStatus &= ~reconnectPossible;
+  rccUnlockSessionMutex(connection, &locked);
+  rrcRemoveConn(work, connection);
+}
+
+void leaveThread(Work* work, RKXC* connection) {
+  RKXC** link = &work->Thread->connectionChain;
+  while (*link != nullptr && *link != connection) link = &(*link)->Next;
+  if (*link == connection)
+    *link = connection->Next;
+  else
+    xcsFFSTSFn({"connection_deletion", __LINE__}, componentClient, connectionDelete, 10, rcNoSuchValue,
+               {.number = {connection->Hconn}});
+}
+
+}  // namespace
+
+void rccDeleteConnection(Work* work, RKXC* connection) {
+  const FunctionTrace trace(componentClient, connectionDelete);
+  connection->Flags |= connDeleting;
+  endMessageProtection(work, connection);
+  zstDeleteMessageHandleResources(&connection->MessageHandles);
+  endApiExits(work, connection);
+  zutLookupRemove(zutCommonAnchor().Connections, connection->TableEntry);
+  endReconnection(work, connection);
+  rccAwaitSharingConnects(connection);
+  rccReleaseFailedSession(work, connection);
+  rccReleaseSessionLocked(work, connection);
+  if (isThreadBound(connection->Hconn)) leaveThread(work, connection);
+  rccFreeObjectHandles(work, connection);
+  if (connection->FailedReopen != nullptr) {
+    freeObjectHandle(connection->FailedReopen);
+    connection->FailedReopen = nullptr;
+  }
+}
+
+}  // namespace kx

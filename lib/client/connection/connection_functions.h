@@ -1,0 +1,17 @@
+// Function numbers of connections in traces and failure records.
+#pragma once
+
+#include "platform/common/trace.h"
+
+namespace kx {
+
+// Within componentClient.
+enum ConnectionFunction : int {
+  connectionLock = 940,
+  connectionFindById = 941,
+  connectionDelete = 942,
+  connectionCreate = 943,
+  connectionInitThread = 944,
+};
+
+}  // namespace kx

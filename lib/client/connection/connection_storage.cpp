@@ -1,0 +1,34 @@
+#include "lib/client/connection/connection_storage.h"
+
+#include "lib/client/connection/saved_connect_options.h"
+#include "platform/channel/thread_work_area.h"
+
+namespace kx {
+
+void freeConnectionRecord(RKXC* connection) {
+  connection->EyeCatcher[0] = '?';
+  for (MutexHandle* mutex : {&connection->ShareMutex, &connection->StartMutex, &connection->SessionMutex,
+                             &connection->ConnectionMutex})
+    xcsDestroyThreadMutexSem(mutex);
+  for (EventHandle* event :
+       {&connection->SharingConnectsDone, &connection->ConnectEvent, &connection->DispatchEvent})
+    xcsCloseThreadEvent(event);
+  if (connection->ObjectHandles != nullptr) zutLookupFree(connection->ObjectHandles);
+  rcafFreeSavedConnectOptions(connection);
+  delete connection;
+}
+
+bool takeHold(Work* work, RKXC* connection) {
+  Work* owner = nullptr;
+  if (!connection->Owner.compare_exchange_strong(owner, work) && owner != work) return false;
+  ++connection->UseCount;
+  work->CurrentConnection = connection;
+  return true;
+}
+
+void noteConnection(const Work* work, const RKXC* connection) {
+  work->Thread->connectionHeld = 1;
+  work->Thread->connectionNumber = static_cast<std::int32_t>(connection->TraceId);
+}
+
+}  // namespace kx

@@ -1,0 +1,28 @@
+// For the files of this folder: the record of a connection, and who holds it.
+#pragma once
+
+#include <memory>
+
+#include "lib/client/connection/connection_record.h"
+
+namespace kx {
+
+// Both with the failing call and its result.
+constexpr ResultCode connectionMutexFailed = resultCode(0x20009272);
+constexpr ResultCode connectionEventFailed = resultCode(0x20009273);
+
+// Frees the record with what it still owns: mutexes, events, the saved connect options.
+void freeConnectionRecord(RKXC* connection);
+
+struct FreeConnectionRecord {
+  void operator()(RKXC* connection) const { freeConnectionRecord(connection); }
+};
+using ConnectionRecord = std::unique_ptr<RKXC, FreeConnectionRecord>;
+
+// The thread's first use of the connection, or one more inside it. False while another thread holds it.
+bool takeHold(Work* work, RKXC* connection);
+
+// Tells traces and failure records which connection the thread's verb is about.
+void noteConnection(const Work* work, const RKXC* connection);
+
+}  // namespace kx
