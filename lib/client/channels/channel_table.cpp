@@ -89,7 +89,7 @@ ResultCode locateTable(const Work* work, TableUse use, std::string* path) {
 // ---- Opening ----
 
 ResultCode reportTable(Work* work, ResultCode message, std::int32_t code, const ChannelTable& table) {
-  return rrxError2(&work->Error, message, {.number = {code}, .text = {withoutUser(table.SourceName)}});
+  return rrxError2(&work->Error, message, {.number = {code}, .text = {withoutUser(table.Origin.Name)}});
 }
 
 // Clients without a table file may find their definitions in a directory service.
@@ -101,7 +101,7 @@ bool openDirectory(Work* work, TableUse use, const char* source, ChannelTable* t
     directory.terminate();
     return false;
   }
-  table->SourceName = "Active Directory";
+  table->Origin.Name = "Active Directory";
   return true;
 }
 
@@ -114,15 +114,19 @@ ResultCode openSource(Work* work, TableUse use, const char* source, ChannelTable
   }
   if (wanted != "!" && wanted != "*") {
     xtr_parms("Opening explicit ChannelFile of %s", withoutUser(wanted).c_str());
-    table->SourceName = wanted;
-  } else if (const auto result = locateTable(work, use, &table->SourceName); result != rcOk) {
+    table->Origin.Name = wanted;
+  } else if (const auto result = locateTable(work, use, &table->Origin.Name); result != rcOk) {
     return rrxError2(&work->Error, result);
   }
 
   const std::int32_t code =
-      rfiOpenFile(table->SourceName, use, work->Configuration.CCDTUrlWarnInterval, &table->File);
+      rfiOpenFile(table->Origin.Name, use, work->Configuration.CCDTUrlWarnInterval, &table->File);
   switch (code) {
-    case 0: return rcOk;
+    case 0:
+      table->Origin.FetchedByUrl = table->File->fetched;
+      table->Origin.State = table->File->state;
+      table->Origin.UrlTime = table->File->remoteTime;
+      return rcOk;
     case tableNotATable: return reportTable(work, notATable, code, *table);
     case tableMissing:
       return openDirectory(work, use, source, table) ? rcOk
@@ -229,7 +233,7 @@ std::int32_t rcdReadChannelDefByName(Work* work, ChannelTable* table, const char
   if (code == 0) return trace.result(convertRecord(work, table, record, definition));
   if (code != tableNoRecord) return trace.result(reportTable(work, tableFailed, code, *table));
   return trace.result(rrxError2(&work->Error, noSuchDefinition,
-                                {.number = {code}, .text = {wanted, withoutUser(table->SourceName)}}));
+                                {.number = {code}, .text = {wanted, withoutUser(table->Origin.Name)}}));
 }
 
 std::int32_t rcdWriteChannelDef(Work* work, ChannelTable* table, const ChannelDefinition& definition) {

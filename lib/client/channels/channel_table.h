@@ -16,13 +16,22 @@ constexpr ResultCode noFurtherDefinition = resultCode(0x20809901);
 constexpr ResultCode damagedDefinition = resultCode(0x20009517);
 constexpr ResultCode definitionExists = resultCode(0x20809903);
 
+// Where definitions were read, and in which state.
+struct TableOrigin {
+  std::string Name{};  // path or URL as it was given: mask it (withoutUser) before it is shown; none for a
+                       // single definition
+  bool FetchedByUrl = false;
+  FileState State{};          // of a local file
+  std::int64_t UrlTime = -1;  // what the server said of the last change; -1 when it said nothing
+};
+
 // An open source of definitions: a table file, a directory, or neither of them for a single definition.
 struct ChannelTable {
   char EyeCatcher[4]{'R', 'C', 'H', 'N'};
   std::unique_ptr<rfiFILE> File{};
   void* DirectoryHandle = nullptr;
-  std::string SourceName{};  // path or URL as it was given: mask it (withoutUser) before it is shown
-  bool RecordRead = false;   // the definition called LastName was read last, and a write replaces it
+  TableOrigin Origin{};
+  bool RecordRead = false;  // the definition called LastName was read last, and a write replaces it
   TableKey LastName{};
   std::int32_t ConnNameIndex = 0;  // address of the single definition that was read last
 };

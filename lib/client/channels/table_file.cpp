@@ -31,16 +31,29 @@ std::int32_t codeOf(int systemError) {
   return missing ? tableMissing : systemError;
 }
 
-// Waits for other users of the file. The lock ends when the descriptor is closed. Where the file system has
-// no locks, readers go on without.
-std::int32_t lockFile(int descriptor, TableUse use) {
+// Waits until nobody else's lock is in the way. A lock ends with its descriptor.
+std::int32_t lockByte(int descriptor, off_t place, short type) {
   struct flock lock {};
-  lock.l_type = use == TableUse::update ? F_WRLCK : F_RDLCK;
+  lock.l_type = type;
   lock.l_whence = SEEK_SET;
+  lock.l_start = place;
+  lock.l_len = 1;
   while (fcntl(descriptor, F_OFD_SETLKW, &lock) != 0) {
-    if (errno != EINTR) return use == TableUse::update ? errno : 0;
+    if (errno != EINTR) return errno;
   }
   return 0;
+}
+
+// The first byte stands for the table. On the way to its lock everybody passes that of the second byte, where
+// a waiting writer holds up new readers: they would keep it out for as long as their locks overlap.
+std::int32_t lockFile(int descriptor, TableUse use) {
+  constexpr off_t table = 0;
+  constexpr off_t gate = 1;
+  const short type = use == TableUse::update ? F_WRLCK : F_RDLCK;
+  std::int32_t code = lockByte(descriptor, gate, type);
+  if (code == 0) code = lockByte(descriptor, table, type);
+  lockByte(descriptor, gate, F_UNLCK);
+  return use == TableUse::update ? code : 0;  // where files have no locks, readers go on without
 }
 
 std::int32_t openLocalFile(const std::string& name, TableUse use, rfiFILE* file) {
@@ -64,6 +77,10 @@ std::int32_t readContent(int descriptor, std::string* content) {
     if (length > 0) done += static_cast<std::size_t>(length);
   }
   return 0;
+}
+
+FileState stateFrom(const struct stat& status) {
+  return {status.st_mtim.tv_sec, status.st_mtim.tv_nsec, status.st_size, status.st_ino};
 }
 
 // ---- The order of the records ----
@@ -138,7 +155,7 @@ std::int32_t loadTable(rfiFILE* file) {
   if (fstat(file->descriptor, &status) != 0) return errno;
   if (!S_ISREG(status.st_mode)) return EINVAL;
   if (status.st_size > largestTable) return EFBIG;
-  file->state = {status.st_mtim.tv_sec, status.st_mtim.tv_nsec, status.st_size, status.st_ino};
+  file->state = stateFrom(status);
   file->content.resize(static_cast<std::size_t>(status.st_size));
   if (const auto code = readContent(file->descriptor, &file->content); code != 0) return code;
 
@@ -147,6 +164,11 @@ std::int32_t loadTable(rfiFILE* file) {
   if (!file->content.starts_with(tableMagic)) return tableNotATable;
   readOrder(file);
   return 0;
+}
+
+FileState fileStateOf(const std::string& path) {
+  struct stat status;
+  return stat(path.c_str(), &status) == 0 ? stateFrom(status) : FileState{};
 }
 
 rfiFILE::~rfiFILE() {

@@ -45,6 +45,9 @@ struct FileState {
   bool operator==(const FileState&) const = default;
 };
 
+// All 0 when the file cannot be reached.
+FileState fileStateOf(const std::string& path);
+
 struct TableRecord {
   TableKey key;
   std::uint32_t segment;  // its place in the file

@@ -41,7 +41,7 @@ TEST_F(ServerConnection, GivesADefinitionForEachAddress) {
   EXPECT_EQ(104857600, cd.MaxMsgLength);
   EXPECT_EQ(10, cd.SharingConversations);
   EXPECT_EQ("one(1414)", kx::fieldText(cd.ConnectionName));
-  EXPECT_TRUE(table_->SourceName.empty());
+  EXPECT_TRUE(table_->Origin.Name.empty());
 
   for (const char* address : {"two", ""}) {
     ASSERT_EQ(0, kx::rcdReadNextChannelDef(&work_, table_, &definition_));

@@ -1,0 +1,103 @@
+#include "lib/client/channels/channel_lists.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include "platform/channel/thread_work_area.h"
+#include "tests/client/channels/http_server.h"
+#include "tests/client/channels/table_fixture.h"
+
+namespace {
+
+class ChannelLists : public TableFixture {
+ protected:
+  // Goes the way of a connect: takes the kept list or reads the table and keeps a new one.
+  kx::rcafCHANNELLIST* use(std::string_view qmName, const std::string& source) {
+    const std::lock_guard lock(kx::channelTableMutex);
+    if (auto* list = kx::rcafCheckChannelTableCache(&work_, qmName, source)) return list;
+    ++reads_;
+    auto list = std::make_unique<kx::rcafCHANNELLIST>();
+    list->QMgrName = qmName;
+    list->RequestedTable = source;
+    kx::ChannelTable* table = nullptr;
+    EXPECT_EQ(0, kx::rcdOpenChannelTable(&work_, kx::TableUse::read, source.c_str(), &table));
+    list->Origin = table->Origin;
+    kx::rcdCloseChannelTable(&work_, table);
+    return kx::rcafKeepChannelList(std::move(list));
+  }
+
+  int readsFor(std::string_view qmName, const std::string& source) {
+    const int before = reads_;
+    kx::rcafReleaseChannelList(use(qmName, source));
+    return reads_ - before;
+  }
+
+  // A change that leaves size and second as they are.
+  void touch() {
+    struct stat status;
+    stat(path_.c_str(), &status);
+    timespec times[2] = {status.st_atim, status.st_mtim};
+    times[1].tv_nsec = (times[1].tv_nsec + 1) % 1000000000;
+    utimensat(AT_FDCWD, path_.c_str(), times, 0);
+  }
+
+  kx::Work work_;
+  int reads_ = 0;
+};
+
+TEST_F(ChannelLists, AreKeptForTheirNameAndTableUntilItChanges) {
+  open(kx::TableUse::update);
+  EXPECT_EQ(1, readsFor("QM1", path_));
+  EXPECT_EQ(0, readsFor("QM1", path_));
+  EXPECT_EQ(1, readsFor("QM2", path_));
+  setenv("KXSERVER", "A/TCP/host", 1);
+  EXPECT_EQ(1, readsFor("QM1", "!"));
+  EXPECT_EQ(0, readsFor("QM1", "!"));
+
+  kx::rcafCHANNELLIST* const inUse = use("QM1", path_);
+  touch();
+  EXPECT_EQ(1, readsFor("QM1", path_));
+  EXPECT_EQ("QM1", inUse->QMgrName) << "a list stays as long as a connect uses it";
+  kx::rcafReleaseChannelList(inUse);
+  unlink(path_.c_str());
+  const std::lock_guard lock(kx::channelTableMutex);
+  EXPECT_EQ(nullptr, kx::rcafCheckChannelTableCache(&work_, "QM1", path_));
+}
+
+TEST_F(ChannelLists, FollowTheConfiguredPolicy) {
+  open(kx::TableUse::update);
+  work_.Configuration.CacheCCDTAlways = 1;
+  EXPECT_EQ(1, readsFor("QM1", path_));
+  touch();
+  EXPECT_EQ(0, readsFor("QM1", path_));
+  work_.Configuration.CacheCCDTAlways = 0;
+  work_.Configuration.CacheCCDTNever = 1;
+  EXPECT_EQ(1, readsFor("QM1", path_));
+  EXPECT_EQ(1, readsFor("QM1", path_));
+}
+
+TEST_F(ChannelLists, FollowTheVariablesBeforeTheConfiguration) {
+  open(kx::TableUse::update);
+  setenv("ZVT_CCDT_CACHE_NEVER", "", 1);
+  setenv("ZVT_CCDT_CACHE_ALWAYS", "", 1);
+  work_.Configuration.CacheCCDTAlways = 1;
+  EXPECT_EQ(1, readsFor("QM1", path_));
+  EXPECT_EQ(1, readsFor("QM1", path_));
+}
+
+TEST_F(ChannelLists, AskTheServerOfAUrlForItsTime) {
+  using namespace std::string_literals;
+  const std::string table = "ZVTR\0\0\0\0"s;
+  HttpServer server;
+  server.answer("200 OK", "Thu, 01 Jan 1970 00:16:40 GMT", table);
+  EXPECT_EQ(1, readsFor("QM1", server.url()));
+  EXPECT_EQ(0, readsFor("QM1", server.url()));
+  EXPECT_EQ(1, server.fetches());
+  server.answer("200 OK", "Thu, 01 Jan 1970 00:16:41 GMT", table);
+  EXPECT_EQ(1, readsFor("QM1", server.url()));
+  server.answer("200 OK", "", table);
+  EXPECT_EQ(0, readsFor("QM1", server.url())) << "without a time the table counts as unchanged";
+}
+
+}  // namespace
