@@ -10,13 +10,15 @@ namespace kx {
 
 struct ConnectRequest {
   const char* QMgrName;
-  const KXCNO* Options = nullptr;  // none: the defaults
-  RKXC* Reconnect = nullptr;       // the connection that is being re-established
-  bool Application = false;        // told to the partner
+  KXCNO* Options = nullptr;    // none: the defaults
+  RKXC* Connection = nullptr;  // held, and to be connected; none: the worker finds or makes one
+  bool Application = false;    // told to the partner
   bool TransactionOpen = false;
 };
 
-// Connects over the first channel that works. None when no connection was made or kept.
+// Connects over the first channel that works. The calling thread holds the connection that comes back; the
+// release token goes into rccReleaseConnection. None when no connection was made or kept: a connection that
+// could not be connected is gone, unless it is being re-established.
 RKXC* rcafConnect(Work* work, const ConnectRequest& request, std::int32_t* hconn, LookupEntry** releaseToken,
                   std::int32_t* compCode, std::int32_t* reason);
 

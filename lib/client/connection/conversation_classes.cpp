@@ -1,0 +1,50 @@
+#include "lib/client/connection/conversation_classes.h"
+
+#include <algorithm>
+#include <list>
+#include <mutex>
+
+#include "lib/client/channels/channel_definition.h"
+#include "platform/common/trace.h"
+
+namespace kx {
+namespace {
+
+struct RMCC {
+  ChannelDefinition Definition;
+  std::int32_t Number;
+  std::int32_t UseCount = 0;
+};
+
+constinit std::mutex classMutex;  // guards what follows it
+std::int32_t lastNumber = 0;
+
+std::list<RMCC>& conversationClasses() {
+  static auto& classes = *new std::list<RMCC>;
+  return classes;
+}
+
+}  // namespace
+
+void rcafGetConvClass(RKXC* connection, const ChannelDefinition& definition) {
+  rcafReleaseConvClass(connection);
+  const std::lock_guard lock(classMutex);
+  auto& classes = conversationClasses();
+  auto found = std::ranges::find_if(
+      classes, [&](const RMCC& known) { return sameChannelDefinition(known.Definition, definition); });
+  if (found == classes.end()) found = classes.insert(found, {definition, ++lastNumber});
+  ++found->UseCount;
+  connection->ConvClassNumber = found->Number;
+  xtr_parms("pConn -> ConvClassNumber : %d", found->Number);
+}
+
+void rcafReleaseConvClass(RKXC* connection) {
+  const std::int32_t number = connection->ConvClassNumber.exchange(0);
+  if (number == 0) return;
+  const std::lock_guard lock(classMutex);
+  auto& classes = conversationClasses();
+  const auto found = std::ranges::find(classes, number, &RMCC::Number);
+  if (found != classes.end() && --found->UseCount == 0) classes.erase(found);
+}
+
+}  // namespace kx

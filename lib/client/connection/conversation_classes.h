@@ -1,0 +1,14 @@
+// Connections over the same channel definition are of one class: they may share a socket.
+#pragma once
+
+#include "lib/client/connection/connection_record.h"
+
+namespace kx {
+
+struct ChannelDefinition;
+
+// A connection has one class at most; an earlier one is given up.
+void rcafGetConvClass(RKXC* connection, const ChannelDefinition& definition);
+void rcafReleaseConvClass(RKXC* connection);
+
+}  // namespace kx
