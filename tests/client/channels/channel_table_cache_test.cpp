@@ -1,4 +1,4 @@
-#include "lib/client/channels/channel_lists.h"
+#include "lib/client/channels/channel_table_cache.h"
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
@@ -10,26 +10,24 @@
 
 namespace {
 
-class ChannelLists : public TableFixture {
+class ChannelTableCache : public TableFixture {
  protected:
-  // Goes the way of a connect: takes the kept list or reads the table and keeps a new one.
-  kx::rcafCHANNELLIST* use(std::string_view qmName, const std::string& source) {
+  // Goes the way of a connect: takes the kept list, or reads the table and keeps a new one.
+  kx::CandidateList use(std::string_view qmName, const std::string& source) {
     const std::lock_guard lock(kx::channelTableMutex);
-    if (auto* list = kx::rcafCheckChannelTableCache(&work_, qmName, source)) return list;
-    ++reads_;
-    auto list = std::make_unique<kx::rcafCHANNELLIST>();
-    list->QMgrName = qmName;
-    list->RequestedTable = source;
+    if (auto list = kx::rcafCheckChannelTableCache(&work_, qmName, source)) return list;
     kx::ChannelTable* table = nullptr;
     EXPECT_EQ(0, kx::rcdOpenChannelTable(&work_, kx::TableUse::read, source.c_str(), &table));
-    list->Origin = table->Origin;
+    const auto number = std::make_shared<int>(++reads_);  // in place of candidates
+    const kx::CandidateList list(number, reinterpret_cast<const kx::rcafCHANNELLIST*>(number.get()));
+    kx::keepCandidateList(qmName, source, table->Origin, list);
     kx::rcdCloseChannelTable(&work_, table);
-    return kx::rcafKeepChannelList(std::move(list));
+    return list;
   }
 
   int readsFor(std::string_view qmName, const std::string& source) {
     const int before = reads_;
-    kx::rcafReleaseChannelList(use(qmName, source));
+    use(qmName, source);
     return reads_ - before;
   }
 
@@ -46,7 +44,7 @@ class ChannelLists : public TableFixture {
   int reads_ = 0;
 };
 
-TEST_F(ChannelLists, AreKeptForTheirNameAndTableUntilItChanges) {
+TEST_F(ChannelTableCache, KeepsAListForItsNameAndTableUntilThatChanges) {
   open(kx::TableUse::update);
   EXPECT_EQ(1, readsFor("QM1", path_));
   EXPECT_EQ(0, readsFor("QM1", path_));
@@ -55,17 +53,15 @@ TEST_F(ChannelLists, AreKeptForTheirNameAndTableUntilItChanges) {
   EXPECT_EQ(1, readsFor("QM1", "!"));
   EXPECT_EQ(0, readsFor("QM1", "!"));
 
-  kx::rcafCHANNELLIST* const inUse = use("QM1", path_);
+  const kx::CandidateList inUse = use("QM1", path_);
   touch();
   EXPECT_EQ(1, readsFor("QM1", path_));
-  EXPECT_EQ("QM1", inUse->QMgrName) << "a list stays as long as a connect uses it";
-  kx::rcafReleaseChannelList(inUse);
+  EXPECT_EQ(1, *reinterpret_cast<const int*>(inUse.get())) << "a list stays as long as a connect uses it";
   unlink(path_.c_str());
-  const std::lock_guard lock(kx::channelTableMutex);
   EXPECT_EQ(nullptr, kx::rcafCheckChannelTableCache(&work_, "QM1", path_));
 }
 
-TEST_F(ChannelLists, FollowTheConfiguredPolicy) {
+TEST_F(ChannelTableCache, FollowsTheConfiguredPolicy) {
   open(kx::TableUse::update);
   work_.Configuration.CacheCCDTAlways = 1;
   EXPECT_EQ(1, readsFor("QM1", path_));
@@ -77,7 +73,7 @@ TEST_F(ChannelLists, FollowTheConfiguredPolicy) {
   EXPECT_EQ(1, readsFor("QM1", path_));
 }
 
-TEST_F(ChannelLists, FollowTheVariablesBeforeTheConfiguration) {
+TEST_F(ChannelTableCache, FollowsTheVariablesBeforeTheConfiguration) {
   open(kx::TableUse::update);
   setenv("ZVT_CCDT_CACHE_NEVER", "", 1);
   setenv("ZVT_CCDT_CACHE_ALWAYS", "", 1);
@@ -86,7 +82,7 @@ TEST_F(ChannelLists, FollowTheVariablesBeforeTheConfiguration) {
   EXPECT_EQ(1, readsFor("QM1", path_));
 }
 
-TEST_F(ChannelLists, AskTheServerOfAUrlForItsTime) {
+TEST_F(ChannelTableCache, AsksTheServerOfAUrlForItsTime) {
   using namespace std::string_literals;
   const std::string table = "ZVTR\0\0\0\0"s;
   HttpServer server;
