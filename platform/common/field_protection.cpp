@@ -1,19 +1,16 @@
 #include "platform/common/field_protection.h"
 
-#include <fcntl.h>
 #include <openssl/evp.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <array>
-#include <charconv>
 #include <climits>
 #include <cstdlib>
+#include <cstring>
 #include <optional>
-#include <string_view>
 
 #include "platform/common/crypto_context.h"
-#include "platform/common/text.h"
+#include "platform/common/key_file.h"
 
 namespace kx {
 
@@ -27,32 +24,13 @@ constexpr Key builtInKey = {0x01, 0xD9, 0x02, 0x73, 0xBC, 0x80, 0xEF, 0x31};
 
 enum class Direction { restore, save };
 
-std::optional<Key> keyFromText(std::string_view text) {
-  const std::string_view digits = trimmed(text);
-  if (digits.size() != 2 * blockSize) return std::nullopt;
-  Key key;
-  for (std::size_t i = 0; i < blockSize; ++i) {
-    const char* pair = digits.data() + 2 * i;
-    if (std::from_chars(pair, pair + 2, key[i], 16).ptr != pair + 2) return std::nullopt;
-  }
-  return key;
-}
-
-std::optional<Key> keyFromFile(const char* path) {
-  const int descriptor = open(path, O_RDONLY | O_CLOEXEC | O_NONBLOCK);
-  if (descriptor < 0) return std::nullopt;
-  std::array<char, 256> text;
-  const ssize_t length = read(descriptor, text.data(), text.size());
-  close(descriptor);
-  if (length < 0) return std::nullopt;
-  return keyFromText({text.data(), static_cast<std::size_t>(length)});
-}
-
 // A key file that is named but cannot be used gives no key at all: with the built-in one, fields would be
 // written that nobody can read later.
 std::optional<Key> readKeySetting() {
   const char* path = secure_getenv("ZVT_SAVE_KEY_FILE");
-  return path == nullptr ? builtInKey : keyFromFile(path);
+  if (path == nullptr) return builtInKey;
+  Key key;
+  return readKeyFile(path, key) ? std::optional(key) : std::nullopt;
 }
 
 const EVP_CIPHER* fetchCipher(const char* name) {
@@ -78,6 +56,7 @@ ResultCode runCipher(const EVP_CIPHER* cipher, Direction direction, const Key& k
                     EVP_CIPHER_CTX_set_padding(context, 0) == 1 &&
                     EVP_CipherUpdate(context, bytes, &written, bytes, static_cast<int>(length)) == 1;
   EVP_CIPHER_CTX_free(context);
+  explicit_bzero(tripleKey.data(), tripleKey.size());
   return done ? rcOk : rcSystemFailure;
 }
 
@@ -91,7 +70,9 @@ ResultCode withGivenKey(Direction direction, void* data, std::size_t length, con
   static const EVP_CIPHER* const cipher = fetchCipher("DES-EDE3-ECB");
   Key copy;
   std::copy_n(key, blockSize, copy.begin());
-  return runCipher(cipher, direction, copy, data, length);
+  const auto result = runCipher(cipher, direction, copy, data, length);
+  explicit_bzero(copy.data(), copy.size());
+  return result;
 }
 
 }  // namespace
