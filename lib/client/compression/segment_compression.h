@@ -4,6 +4,7 @@
 
 namespace kx {
 
+struct ChannelDefinition;
 struct RSES;
 struct Work;
 
@@ -12,5 +13,9 @@ std::int32_t rcmCompressSegment(Work* work, char* segment, std::uint32_t* length
 // May lead to another buffer, which belongs to the session: free the pointer that was received.
 std::int32_t rcmDecompressSegment(Work* work, char** segment, std::uint32_t* length);
 void freeCompression(RSES* session);
+
+// Before a session's initial data go out: the first entry of each list of the definition becomes its choice.
+void rcmSettleChoices(const Work* work, RSES* session);
+void clearCompressionLists(ChannelDefinition* definition);
 
 }  // namespace kx

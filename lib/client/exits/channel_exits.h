@@ -9,10 +9,12 @@
 namespace kx {
 
 struct ChannelDefinition;
+struct RSES;
 struct Work;
 
 constexpr std::int32_t securityExchangeComplete = 0x10809905;
 constexpr std::int32_t closedByExit = 0x20009536;
+constexpr std::int32_t exitNotLoaded = 0x20009535;
 
 constexpr std::int32_t terminateAllExits = 0;
 constexpr std::int32_t terminateDataExits = 1;
@@ -22,11 +24,16 @@ std::int32_t rexBuildExitLists(const ChannelDefinition* definition, Work* work);
 std::int32_t rexInitChannelExits(ChannelDefinition* definition, Work* work, bool withSecurity);
 std::int32_t rexTermChannelExits(Work* work, std::int32_t which);
 void rexResetExitEntries(Work* work);
+// Sessions that share a socket also share the security exit.
+void rexShareSecurityExit(RSES* primary, const RSES* session);
 
-// Acts on a received SECURITY segment. 0 when another one is expected.
-std::int32_t rexSecurityExchange(Work* work, std::uint32_t length, char** segment);
-// Tells the partner who the application's user is. What it leaves in `segment` the caller frees.
-std::int32_t rexSecurityUserIdFlow(Work* work, char** segment);
+// Acts on a received SECURITY segment. 0 when another segment is expected.
+std::int32_t rexSecurityExchange(Work* work, const char* segment, std::uint32_t length);
+// Tells the partner who the application's user is, unless the security exit has spoken already.
+// securityExchangeComplete is a success, too.
+std::int32_t rexSecurityUserIdFlow(Work* work);
+
+bool rexHasSecurityExit(const RSES* session);
 std::int32_t rexCallSecParmsExit(Work* work, KXCXP* parameters, KXCSP* securityParameters);
 
 // Run the exits over a segment. They may lead to another buffer.

@@ -98,9 +98,11 @@ constexpr std::uint8_t replyTo(std::uint8_t request) {
 constexpr std::uint8_t proposedProtocolLevel = 13;
 constexpr std::int32_t largestMessageLength = 104857600;
 
-// Capability flags that the initial data agree.
+// Capability flags that the initial data agree, as far as the client looks at them.
+constexpr std::uint8_t capability1SplitMessages = 0x04;  // messages may be longer than a segment
 constexpr std::uint8_t capability1PartnerWaits = 0x40;
 constexpr std::uint8_t capability1Application = 0x80;
+constexpr std::uint8_t capability2FastMessages = 0x02;
 constexpr std::uint8_t capability3Sharing = 0x02;
 constexpr std::uint8_t capability3DirectGet = 0x08;
 

@@ -1,5 +1,7 @@
 #include "lib/client/readahead/read_ahead.h"
 
+#include "lib/client/conversation/conversation_results.h"
+
 namespace kx {
 
 // Without sharing no partner sends messages ahead, so no object gets a queue and the operations on one are
@@ -9,5 +11,9 @@ void rpqCreateProxyQueue(Work*, RKXC*, std::uint32_t, ProxyQueue** queue, std::i
 }
 
 void rpqDeleteProxyQueue(Work*, ProxyQueue*) {}
+
+std::int32_t rmaDataReceived(Work*, CONV*, std::uint32_t, std::uint32_t, char*) {
+  return operationNotSupported;
+}
 
 }  // namespace kx

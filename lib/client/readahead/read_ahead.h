@@ -7,6 +7,7 @@
 
 namespace kx {
 
+struct CONV;
 struct ProxyQueue;
 struct RKXC;
 struct RMOH;
@@ -22,5 +23,9 @@ void rpqGet(Work* work, ProxyQueue* queue, KXMD* md, KXGMO* gmo, std::int32_t bu
 // Closes the object itself, with its flow and its record.
 void rpqClose(Work* work, RMOH* object, std::int32_t closeOptions, std::int32_t* compCode,
               std::int32_t* reason);
+
+// Takes what arrives for a member of a shared socket without having been waited for.
+std::int32_t rmaDataReceived(Work* work, CONV* member, std::uint32_t requestId, std::uint32_t length,
+                             char* segment);
 
 }  // namespace kx

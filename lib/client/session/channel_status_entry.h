@@ -53,7 +53,6 @@ struct RSTE {
   std::uint32_t ThreadId = 0;
   std::atomic<std::uint32_t> Substate{0};
   std::uint32_t MonitoringLevel = 0;
-  std::uint32_t UseCount = 1;  // sessions that share the entry
 };
 
 constexpr std::uint16_t statusAttributeNotLu62 = 0x100;

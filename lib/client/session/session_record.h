@@ -1,6 +1,8 @@
 // One channel instance: its conversation, its definition and what both ends agreed.
 #pragma once
 
+#include <kxclient/kxi.h>
+
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
@@ -72,7 +74,7 @@ struct RSES {
   char PartnerProductId[12]{};
   std::uint32_t TraceId = 0;
   char PartnerChannelName[20]{};
-  const struct KXSCO* TlsOptions = nullptr;
+  const KXSCO* TlsOptions = nullptr;
   std::int32_t SSLResetCount = 0;  // bytes after which the secret key is renewed, 0 = never
   std::uint32_t DirectKeyReset = 1;
   CompressionSlot Compression[2];
@@ -100,5 +102,9 @@ struct RSES {
   std::uint8_t MonitoringSampleRate = 0;  // every how many segments time is taken, 0 = never
   std::uint32_t GlobalMsgIndex = 0;       // index of the last whole message sent ahead
 };
+
+RSES* newSession();  // none when there is no storage
+// Also frees the buffers that belong to this session alone.
+void freeSession(RSES* session);
 
 }  // namespace kx

@@ -8,13 +8,10 @@ namespace kx {
 
 struct Work;
 
-// Opens a conversation for the thread's current session and agrees the initial data. The TLS handshake may
-// replace the definition. 0, or the code that is pending in the work area's error block.
+// Opens a conversation for the thread's current session and agrees the initial data. What is agreed goes into
+// the definition, so that another start needs a fresh one; the TLS handshake may replace it. 0, or the code
+// that is pending in the work area's error block; also 0, with sessionKindNone, when the partner closed the
+// channel without an error.
 std::int32_t rmsStartSession(Work* work, ChannelDefinition** definition);
-
-RSES* newSession(Work* work);  // none when there is no storage
-
-// 12 characters without a terminator.
-void rmsGetProductId(Work* work, char productId[12]);
 
 }  // namespace kx

@@ -84,7 +84,7 @@ inline Created create(Work* work, std::uint32_t options, std::string_view name =
 inline RKXC* connect(Work* work, std::uint32_t options, std::string_view name = "QM1") {
   const Created made = create(work, options, name);
   EXPECT_EQ(made.outcome, done);
-  made.record->pSess = new RSES;
+  made.record->pSess = newSession();
   made.record->Flags |= connEstablished;
   rccReleaseConnection(work, made.record, made.token);
   return made.record;

@@ -1,0 +1,41 @@
+#include "lib/client/session/session_attributes.h"
+
+#include <algorithm>
+
+#include "lib/client/session/session_functions.h"
+#include "lib/client/session/session_record.h"
+
+namespace kx {
+
+void rmsCopySessionAttrs(RSES* to, const RSES* from) {
+  FunctionTrace trace(componentClient, sessionCopyAttributes);
+  to->Flags = from->Flags;
+  to->StatusEntry = from->StatusEntry;
+  to->Definition = from->Definition;
+  to->Kind = from->Kind;
+  to->CapabilityFlags1 = from->CapabilityFlags1;
+  to->CapabilityFlags2 = from->CapabilityFlags2;
+  to->CapabilityFlags3 = from->CapabilityFlags3;
+  to->MaxSize = from->MaxSize;
+  to->ConversionRequired = from->ConversionRequired;
+  to->LocalCcsid = from->LocalCcsid;
+  to->PartnerCcsid = from->PartnerCcsid;
+  to->PartnerEncoding = from->PartnerEncoding;
+  to->ProtocolLevel = from->ProtocolLevel;
+  std::ranges::copy(from->PartnerQMgrName, to->PartnerQMgrName);
+  std::ranges::copy(from->QMgrId, to->QMgrId);
+  to->SSLResetCount = from->SSLResetCount;
+  for (int direction = 0; direction < 2; ++direction) {
+    to->Compression[direction].HeaderCode = from->Compression[direction].HeaderCode;
+    to->Compression[direction].MessageCode = from->Compression[direction].MessageCode;
+  }
+  to->PartnerCertificateName = from->PartnerCertificateName;
+  to->PartnerCertificateNameLength = from->PartnerCertificateNameLength;
+  to->ConvPerSocket = from->ConvPerSocket;
+  to->CapabilityFlags = from->CapabilityFlags;
+  to->PasswordProtection = from->PasswordProtection;
+  std::ranges::copy(from->ClientRandom, to->ClientRandom);
+  std::ranges::copy(from->PartnerRandom, to->PartnerRandom);
+}
+
+}  // namespace kx

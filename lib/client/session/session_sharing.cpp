@@ -1,0 +1,41 @@
+#include "lib/client/session/session_sharing.h"
+
+#include <algorithm>
+
+#include "lib/client/channels/channel_definition.h"
+#include "lib/client/exits/channel_exits.h"
+#include "lib/client/readahead/read_ahead.h"
+#include "lib/client/session/session_attributes.h"
+#include "lib/client/session/session_record.h"
+#include "lib/client/session/session_segments.h"
+#include "lib/client/sharing/shared_connections.h"
+#include "platform/channel/thread_work_area.h"
+
+namespace kx {
+
+std::int32_t startSharing(Work* work) {
+  RSES* session = work->pSess;
+  RSES* primary = newSession();
+  if (primary == nullptr) return rrxError2(&work->Error, channelNoStorage);
+  session->PrimarySession = primary;
+  // The receive thread reads them as soon as it runs.
+  rmsCopySessionAttrs(primary, session);
+  primary->PartnerProcessId = session->PartnerProcessId;
+  primary->PartnerThreadId = session->PartnerThreadId;
+  primary->PartnerTraceId = session->PartnerTraceId;
+  std::ranges::copy(session->PartnerProductId, primary->PartnerProductId);
+
+  CONV* conversation = session->Conversation;
+  ccxSetSession(conversation, session);
+  if (const auto result =
+          ccxStartSharing(work, conversation, session->Definition->Cd.HeartbeatInterval, ccxConnectionEvent);
+      result != 0)
+    return recordCommsError(work, result);
+  rexShareSecurityExit(primary, session);
+  ccxSetDataCallback(conversation, rmaDataReceived);
+  ccxSetTshmMode(conversation, true);
+  ccxSetMaxConvs(conversation, session->ConvPerSocket);
+  return 0;
+}
+
+}  // namespace kx

@@ -1,0 +1,63 @@
+// A session that a test starts and ends by itself, as a connect would.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <string>
+#include <string_view>
+
+#include "lib/client/channels/channel_definition.h"
+#include "lib/client/session/channel_status_entry.h"
+#include "lib/client/session/session_end.h"
+#include "lib/client/session/session_record.h"
+#include "lib/client/session/session_start.h"
+#include "platform/channel/thread_work_area.h"
+
+template <std::size_t size>
+void setField(char (&field)[size], std::string_view text) {
+  std::fill(std::begin(field), std::end(field), ' ');
+  text.copy(field, size);
+}
+
+class SessionTest : public testing::Test {
+ protected:
+  SessionTest() {
+    kx::xcsInitialize(kx::initialiseBlockOnly, 9, 0, nullptr, nullptr);
+    kx::cccAllocWork("", &work);
+    work->Flags |= kx::workClientThread;
+    setField(work->Identity, "STANDIN");
+    definition.Cd.ChannelType = KXCHT_CLIENT_CONNECTION;
+    definition.Cd.TransportType = KXTRANSPORT_TCP;
+    setField(definition.Cd.ChannelName, "TO.STANDIN");
+  }
+  ~SessionTest() override {
+    end();
+    kx::cccFreeWork(&work);
+  }
+
+  std::int32_t start(std::string_view address) {
+    setField(definition.Cd.ConnectionName, address);
+    agreed = definition;
+    if (work->pSess == nullptr) work->pSess = kx::newSession();
+    kx::ChannelDefinition* used = &agreed;
+    return kx::rmsStartSession(work, &used);
+  }
+  std::int32_t end() { return kx::rmsEndSession("", work); }
+
+  const kx::RSES& session() const { return *work->pSess; }
+
+  // The pending error with its inserts.
+  std::string errorText() const {
+    const auto& error = work->Error;
+    char text[1024];
+    std::snprintf(text, sizeof text, "%08X %d %d [%s][%s][%s]", static_cast<unsigned>(error.Code),
+                  error.Numbers[0], error.Numbers[1], error.Texts[0], error.Texts[1], error.Texts[2]);
+    return text;
+  }
+
+  kx::Work* work = nullptr;
+  kx::ChannelDefinition definition = kx::defaultChannelDefinition();
+  kx::ChannelDefinition agreed = definition;  // what the last start made of it
+};
