@@ -301,7 +301,8 @@ ResultCode xcsResolveIPAddress(const char* address, char** names, std::uint32_t*
 
 int xcsCreateFile(const char* path, bool update, int* descriptor, bool* created, FileAccess access) {
   *created = false;
-  const int flags = O_CLOEXEC | (update ? O_RDWR | O_DSYNC : O_RDONLY);
+  // Non-blocking, so that a named pipe in the place of the file does not hold up the caller.
+  const int flags = O_CLOEXEC | O_NONBLOCK | (update ? O_RDWR | O_DSYNC : O_RDONLY);
   *descriptor = open(path, flags);
   if (*descriptor < 0 && errno == ENOENT && update) {
     *descriptor = open(path, flags | O_CREAT | O_EXCL, access == FileAccess::ownerOnly ? 0600 : 0644);

@@ -31,7 +31,7 @@ std::int32_t codeOf(int systemError) {
   return missing ? tableMissing : systemError;
 }
 
-// Waits until nobody else's lock is in the way. A lock ends with its descriptor.
+// Waits until nobody else's lock is in the way.
 std::int32_t lockByte(int descriptor, off_t place, short type) {
   struct flock lock {};
   lock.l_type = type;
@@ -44,16 +44,24 @@ std::int32_t lockByte(int descriptor, off_t place, short type) {
   return 0;
 }
 
-// The first byte stands for the table. On the way to its lock everybody passes that of the second byte, where
-// a waiting writer holds up new readers: they would keep it out for as long as their locks overlap.
+// On the way to the table's lock everybody passes the gate, where a waiting writer holds up new readers: they
+// would keep it out for as long as their locks overlap.
+constexpr off_t tableLock = 0;
+constexpr off_t gateLock = 1;
+
 std::int32_t lockFile(int descriptor, TableUse use) {
-  constexpr off_t table = 0;
-  constexpr off_t gate = 1;
   const short type = use == TableUse::update ? F_WRLCK : F_RDLCK;
-  std::int32_t code = lockByte(descriptor, gate, type);
-  if (code == 0) code = lockByte(descriptor, table, type);
-  lockByte(descriptor, gate, F_UNLCK);
+  std::int32_t code = lockByte(descriptor, gateLock, type);
+  if (code == 0) code = lockByte(descriptor, tableLock, type);
+  lockByte(descriptor, gateLock, F_UNLCK);
   return use == TableUse::update ? code : 0;  // where files have no locks, readers go on without
+}
+
+// A child that was forked in the meantime has the descriptor, too, and would keep the lock.
+void closeFile(rfiFILE* file) {
+  if (file->descriptor < 0) return;
+  lockByte(file->descriptor, tableLock, F_UNLCK);
+  close(std::exchange(file->descriptor, -1));
 }
 
 std::int32_t openLocalFile(const std::string& name, TableUse use, rfiFILE* file) {
@@ -63,7 +71,7 @@ std::int32_t openLocalFile(const std::string& name, TableUse use, rfiFILE* file)
   if (const auto code = lockFile(file->descriptor, use); code != 0) return code;
   if (const auto code = loadTable(file); code != 0) return code;
   if (use == TableUse::update) return mendTable(file);
-  close(std::exchange(file->descriptor, -1));
+  closeFile(file);
   return 0;
 }
 
@@ -172,7 +180,7 @@ FileState fileStateOf(const std::string& path) {
 }
 
 rfiFILE::~rfiFILE() {
-  if (descriptor >= 0) close(descriptor);
+  closeFile(this);
 }
 
 TableKey tableKey(std::string_view text) {

@@ -34,8 +34,10 @@ void setStartValues(ConfigurationBlock* block, bool clientRead) {
 
 ResultCode browse(cprBrowseContext& context, const char* stanzaName, StanzaHandler handler) {
   traceWithEcho(context.work, consoleConfiguration, "QM.INI %s:", stanzaName);
-  return cprBrowseStanza(context.work, context.work->Identity, context.error, &context.fileName, stanzaName,
-                         handler, &context);
+  const ResultCode result = cprBrowseStanza(context.work, context.work->Identity, context.error,
+                                            &context.fileName, stanzaName, handler, &context);
+  if (result == rcNoSuchStanza || result == rcNoSuchFile) xtr_parms("QM.INI stanza not found");
+  return result;
 }
 
 // A client goes on without what cannot be read; the settings of a queue manager must be complete.

@@ -2,6 +2,8 @@
 
 #include <cstring>
 #include <random>
+#include <thread>
+#include <vector>
 
 #include "lib/client/config/client_stanzas.h"
 #include "lib/client/config/stanza_settings.h"
@@ -173,6 +175,30 @@ TEST_F(ClientConfiguration, LaterThreadsTakeOverTheFirstRead) {
   second.Flags = kx::workClientThread;
   ASSERT_EQ(0, kx::cprReadClientConfig(&second, "*", &second.Configuration, &second.Error));
   EXPECT_EQ(0, std::memcmp(&work_.Configuration, &second.Configuration, sizeof second.Configuration));
+}
+
+TEST_F(ClientConfiguration, ThreadsThatReadAtOnceFindTheSame) {
+  writeFile(
+      "CHANNELS:\nMaxChannels=7\nReconDelay=(1)\nClientExitPath:\nExitsDefaultPath=/exits\n"
+      "TCP:\nPort=5\nLocalAddress=10.0.0.1\n");
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 8; ++i) {
+    threads.emplace_back([] {
+      kx::Work work;
+      work.Flags = kx::workClientThread;
+      EXPECT_EQ(0, kx::cprReadClientConfig(&work, "*", &work.Configuration, &work.Error));
+      EXPECT_EQ(7, work.Configuration.MaxChannels);
+      EXPECT_STREQ("(1)", kx::cprReconnectDelays());
+      EXPECT_STREQ("/exits", kx::xihProcess.exitDefaultPath);
+      kx::TransportConfig transport;
+      transport.TransportType = kx::transportTcp;
+      transport.QMgrName[0] = '*';
+      EXPECT_EQ(0, kx::cprReadTransportConfig(&work, &transport, &work.Error));
+      EXPECT_EQ(5, transport.Tcp.Port);
+      EXPECT_STREQ("10.0.0.1", transport.LocalAddress);
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
 }
 
 TEST_F(ClientConfiguration, ApiExitsComeInFileOrder) {
