@@ -44,20 +44,20 @@ void takeTcpSettings(const TransportConfig* config, CONV* conversation) {
   conversation->Memory.CommsTraceBufferSize = std::max(tcp.CommsTraceBufferSize, 0);
   setOption(conversation, tcp.OptionFlags);
   conversation->Options2 |= tcp.Flags;
+
+  std::lock_guard hold(ConversationCountMutex);
+  conversationTotals.BlockingReceive = {tcp.BlockingReceiveTimeoutMode, tcp.BlockingReceiveTimeout,
+                                        tcp.MinBlockingReceiveTimeout};
 }
 
 // False when there is no storage.
-bool countIn(const TransportConfig* config, CONV* conversation) {
-  const auto& tcp = config->Tcp;
+bool countIn(const CONV* conversation) {
   std::lock_guard hold(ConversationCountMutex);
   try {
     liveConversations().insert(conversation);
   } catch (const std::bad_alloc&) {
     return false;
   }
-  if (conversation->TransportType == transportTcp)
-    conversationTotals.BlockingReceive = {tcp.BlockingReceiveTimeoutMode, tcp.BlockingReceiveTimeout,
-                                          tcp.MinBlockingReceiveTimeout};
   ++conversationTotals.ConversationCount;
   xtr_parms("Conversation count = %d", conversationTotals.ConversationCount);
   return true;
@@ -116,7 +116,7 @@ std::int32_t cccAllocConversation(Work* work, TransportConfig* config, CONV** co
     return trace.result(result);
 
   takeTcpSettings(config, made);
-  if (!countIn(config, made)) {
+  if (!countIn(made)) {
     clbFreeBlock(made);
     return trace.result(rrxError2(error, channelNoStorage));
   }

@@ -26,7 +26,7 @@ constexpr TransportFunctionTable tcpOperations{
     .SetBuffers = cciTcpSetBuffers,
     .GetNameandAddress = cciTcpGetNameandAddress,
     .GetUniversalAddress = cciTcpGetUniversalAddress,
-    .Listen = nullptr,  // this library has no listener
+    .Listen = nullptr,  // a client opens conversations and waits for none
     .StartListener = nullptr,
     .StartResponder = nullptr,
     .Unused = nullptr,

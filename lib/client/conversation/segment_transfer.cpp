@@ -28,9 +28,11 @@ void noteTime(const std::int64_t& time) {
   sharedWord(time).store(std::time(nullptr), std::memory_order_relaxed);
 }
 
-std::int32_t reportMisuse(CONV* conversation, int function, const MessageInserts& inserts) {
+// The failure is the thread's: what looks like a conversation may be anybody's memory.
+std::int32_t reportInvalidHandle(Work* work, int function) {
+  const MessageInserts inserts{.text = {"Invalid Handle"}};
   xcsFFSTSFn({"segment_transfer", __LINE__}, componentCommunications, function, 1, internalError, inserts);
-  return cciReportError2(&conversation->Memory, internalError, inserts);
+  return rrxError2(&work->Error, internalError, inserts);
 }
 
 // ---- Sending ----
@@ -100,11 +102,16 @@ std::int32_t transmitInTurn(Work* work, CONV* conversation, const Outgoing& segm
   return result != 0 ? result : ended;
 }
 
+std::int32_t reportTooLong(CONV* conversation, std::uint32_t length) {
+  const MessageInserts inserts{.number = {static_cast<std::int32_t>(length)}, .text = {"Length"}};
+  xcsFFSTSFn({"segment_transfer", __LINE__}, componentCommunications, conversationSend, 3, internalError,
+             inserts);
+  return cciReportError2(&conversation->Memory, internalError, inserts);
+}
+
 std::int32_t sendSegment(Work* work, CONV* conversation, const Outgoing& segment, std::uint32_t requestId,
                          std::uint32_t* transferState) {
-  if (segment.length > conversation->MaxSize)
-    return reportMisuse(conversation, conversationSend,
-                        {.number = {static_cast<std::int32_t>(segment.length)}, .text = {"Length"}});
+  if (segment.length > conversation->MaxSize) return reportTooLong(conversation, segment.length);
   if (conversation->pPrimaryConv == nullptr)
     return transmit(work, conversation, writeHeader(conversation, segment, requestId), transferState);
 
@@ -157,8 +164,7 @@ std::int32_t cccSend(Work* work, CONV* conversation, std::uint32_t length, char*
                      std::uint32_t requestId, std::uint32_t* transferState) {
   FunctionTrace trace(componentCommunications, conversationSend);
   const ChannelSubstate substate(work, substateSend);
-  if (!isConversation(conversation))
-    return trace.result(reportMisuse(conversation, conversationSend, {.text = {"Invalid Handle"}}));
+  if (!isConversation(conversation)) return trace.result(reportInvalidHandle(work, conversationSend));
   if (hasOption(conversation, convBroken)) return trace.result(conversationBroken);
 
   const auto result = sendSegment(work, conversation, {segment, length}, requestId, transferState);
@@ -172,8 +178,7 @@ std::int32_t cccReceive(Work* work, CONV* conversation, std::uint32_t* length, c
   const ChannelSubstate substate(work, substateReceive);
   *length = 0;
   *segment = nullptr;
-  if (!isConversation(conversation))
-    return trace.result(reportMisuse(conversation, conversationReceive, {.text = {"Invalid Handle"}}));
+  if (!isConversation(conversation)) return trace.result(reportInvalidHandle(work, conversationReceive));
   if (hasOption(conversation, convBroken)) return trace.result(conversationBroken);
 
   const auto result = hasOption(conversation, convShared)

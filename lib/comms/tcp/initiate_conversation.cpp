@@ -1,4 +1,5 @@
 // Opens a conversation with the partner that the connection name tells.
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -19,9 +20,9 @@ namespace {
 
 constexpr std::int32_t defaultPort = 1414;
 constexpr std::int32_t highestPort = 65535;
-constexpr std::int32_t weightedConnectTimeout =
-    5;                                    // seconds, for a channel that is one of several to choose from
-constexpr std::uint16_t lingerTime = 10;  // seconds
+// In seconds. The first is for a channel that is one of several to choose from.
+constexpr std::int32_t weightedConnectTimeout = 5;
+constexpr std::uint16_t lingerTime = 10;
 constexpr std::uint32_t largestSecureSegment = 15360;
 
 void probeFamily(Work* work, CONV* conversation, int family, std::uint32_t flag) {

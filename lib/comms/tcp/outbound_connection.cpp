@@ -167,7 +167,7 @@ std::int32_t reportFailedConnect(Work* work, CONV* conversation, const ConnectTa
   switch (const auto code = cciTcpMapSocketError(error)) {
     case hostNotAvailable: {
       char host[partnerNameLength + 1];
-      std::snprintf(host, sizeof host, "%s", target.host.c_str());
+      storeText(host, target.host);
       conversation->Transport.GetNameandAddress(work, conversation, host);
       const auto partner = std::string(host) + " (" + std::to_string(target.port) + ")";
       return cciReportError2(

@@ -30,6 +30,7 @@ TEST_F(SegmentTransfer, ASegmentMayFillTheLargestSize) {
   std::uint32_t length = 0;
   char* segment = nullptr;
   EXPECT_EQ(kx::internalError, kx::cccReceive(&work, &noConversation, &length, &segment, &transferState));
+  EXPECT_EQ(kx::internalError, work.Error.Code);
   EXPECT_EQ(0U, noConversation.Options & kx::convBroken);
 }
 

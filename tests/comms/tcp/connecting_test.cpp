@@ -183,6 +183,24 @@ TEST_F(ConnectingWithErrors, AnInterruptedConnectIsAwaited) {
   }
 }
 
+TEST_F(ConnectingWithErrors, APartnerThatDoesNotAnswerIsGivenUp) {
+  // A full socket stands in for one whose connect gets no answer: it never becomes writable.
+  int ends[2];
+  ASSERT_EQ(0, socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, ends));
+  const std::string much(1 << 20, 'x');
+  while (::send(ends[0], much.data(), much.size(), 0) > 0) continue;
+  onConnect = [&](int socket, auto...) {
+    dup2(ends[0], socket);
+    return kx::socketInProgress;
+  };
+  setenv("KXTCPTIMEOUT", "1", 1);
+  allocate();
+  EXPECT_EQ(kx::hostNotAvailable, initiate("127.0.0.1(9)"));
+  EXPECT_EQ("20009202 10060 10060 [127.0.0.1 (9)][TCP/IP][TO.PARTNER]", errorText());
+  close(ends[0]);
+  close(ends[1]);
+}
+
 TEST_F(ConnectingWithErrors, AConnectionThatExistsAlreadyLeavesThePortToTheNext) {
   std::vector<int> ports;
   onConnect = [&](int socket, const sockaddr* address, int length) {

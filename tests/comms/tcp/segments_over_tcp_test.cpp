@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "lib/comms/tcp/tcp_transport.h"
+#include "platform/common/trace.h"
 #include "tests/comms/tcp/tcp_conversation.h"
 
 namespace {
@@ -94,10 +95,26 @@ TEST_F(SegmentsOverTcp, ThePeekCheckLooksBehindASegment) {
 }
 
 TEST_F(SegmentsOverTcp, AWaitEndsWithTheTimeOut) {
-  connect();
-  conversation->RcvTimeoutLimit = 1;
-  EXPECT_EQ(kx::dataWaitTimedOut, receive());
-  EXPECT_EQ("20009259 0 0 [" + listener.address() + "][TCP/IP][select() [TIMEOUT] 1 seconds]", errorText());
+  const std::string waited =
+      "20009259 0 0 [" + listener.address() + "][TCP/IP][select() [TIMEOUT] 1 seconds]";
+  const std::string read = "20009271 10060 10060 [][" + listener.address() + "][recv()]";
+  const struct {
+    std::int32_t blocking, expiringReads;
+    const std::string& error;
+  } cases[] = {{0, 1, waited}, {1, 0, waited}, {1, 1, read}};
+  for (const auto& expected : cases) {
+    allocate();
+    conversation->Blocking = expected.blocking;
+    conversation->RcvTimeOut = expected.expiringReads;
+    ASSERT_EQ(0, initiate(listener.address()));
+    partner = LoopbackPartner(listener.accept());
+    kx::cccSetReceiveTimeout(conversation, 0);
+    conversation->RcvTimeoutLimit = conversation->RcvWaitSlice = 1;
+    partner.send(makeSegment("in time"));
+    EXPECT_EQ(0, receive());
+    EXPECT_NE(0, receive());
+    EXPECT_EQ(expected.error, errorText());
+  }
 }
 
 TEST_F(SegmentsOverTcp, AnotherThreadEndsAWaitByForce) {
@@ -117,6 +134,21 @@ TEST_F(SegmentsOverTcp, AnotherThreadEndsAWaitByForce) {
   EXPECT_EQ(kx::communicationsFailed, send(segment));
   closer.join();
   EXPECT_EQ(forced, errorText());
+}
+
+TEST_F(SegmentsOverTcp, ATraceShowsTheUserButNotThePassword) {
+  connect();
+  std::string logon(24, '\0');
+  logon.replace(0, 4, "CAUT");
+  logon[16] = 8;  // length of the user's name
+  std::string trace;
+  kx::xihProcess.traceDataLength = -1;
+  kx::setTraceSink([&](std::string_view line) { trace.append(line) += '\n'; });
+  EXPECT_EQ(
+      0, send(makeSegment(logon + "UUUUUUUU" + "ZZZZZZZZZZZZZZZZZZZZ", kx::segmentConnectionAuthentication)));
+  kx::setTraceSink({});
+  EXPECT_NE(std::string::npos, trace.find("UUU")) << trace;
+  EXPECT_EQ(std::string::npos, trace.find("ZZ")) << trace;
 }
 
 TEST_F(SegmentsOverTcp, TellWhetherDataWaits) {
