@@ -7,6 +7,7 @@
 #include "lib/client/connection/connection_storage.h"
 #include "lib/client/connection/connections.h"
 #include "lib/client/connection/object_handles.h"
+#include "lib/client/conversation/conversation_results.h"
 #include "lib/zst/installation_anchor.h"
 #include "platform/channel/thread_work_area.h"
 #include "platform/common/host_services.h"
@@ -142,12 +143,12 @@ bool makeLocks(Work* work, RKXC* connection) {
     return result == rcOk;
   };
   for (EventHandle* event : {&connection->ConnectEvent, &connection->SharingConnectsDone})
-    if (!made(xcsCreateThreadEvent(event, 0), connectionEventFailed, "xcsCreateThreadEvent")) return false;
+    if (!made(xcsCreateThreadEvent(event, 0), eventFailed, "xcsCreateThreadEvent")) return false;
 
   const bool blocks = (connection->ConnectOptions & KXCNO_HANDLE_SHARE_BLOCK) != 0;
   for (MutexHandle* mutex : {&connection->ConnectionMutex, blocks ? &connection->ShareMutex : nullptr})
     if (mutex != nullptr &&
-        !made(xcsCreateThreadMutexSemX(mutex, 0, 0), connectionMutexFailed, "xcsCreateThreadMutexSemX"))
+        !made(xcsCreateThreadMutexSemX(mutex, 0, 0), mutexFailed, "xcsCreateThreadMutexSemX"))
       return false;
   if (blocks) {
     xcsRequestThreadMutexSem(connection->ShareMutex, waitWithoutLimit);

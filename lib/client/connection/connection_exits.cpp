@@ -23,6 +23,8 @@ bool startApiExits(Work* work, RKXC* connection, std::int32_t* compCode, std::in
   if (zutLoadApiExits(&connection->ApiExits, &connection->ExitParameters, &connection->ExitContext,
                       work->Configuration.ApiExits, compCode, reason) != 0)
     return false;
+  *compCode = KXCC_OK;  // whatever verbs of the exits answered
+  *reason = KXRC_NONE;
   if (connection->ApiExits.Count > 0) connection->ApiExitFlags |= apiExitsLoaded;
   if ((connection->ApiExits.Configuration & apiExitConvertsData) != 0)
     connection->Flags |= connClientConversion;

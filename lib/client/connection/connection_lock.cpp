@@ -7,6 +7,7 @@
 #include "lib/client/connection/connection_storage.h"
 #include "lib/client/connection/object_handles.h"
 #include "lib/client/consume/dispatch_slot.h"
+#include "lib/client/conversation/conversation_results.h"
 #include "lib/client/flows/protocol.h"
 #include "lib/client/reconnect/reconnect.h"
 #include "platform/channel/thread_work_area.h"
@@ -98,8 +99,7 @@ class MutexesTaken {
   static bool take(Work* work, MutexHandle mutex) {
     const auto result = xcsRequestThreadMutexSem(mutex, waitWithoutLimit);
     if (result == rcOk) return true;
-    rrxError2(&work->Error, connectionMutexFailed,
-              {.number = {result}, .text = {"xcsRequestThreadMutexSem"}});
+    rrxError2(&work->Error, mutexFailed, {.number = {result}, .text = {"xcsRequestThreadMutexSem"}});
     return false;
   }
 

@@ -7,10 +7,6 @@
 
 namespace kx {
 
-// Both with the failing call and its result.
-constexpr ResultCode connectionMutexFailed = resultCode(0x20009272);
-constexpr ResultCode connectionEventFailed = resultCode(0x20009273);
-
 // Frees the record with what it still owns: mutexes, events, the saved connect options.
 void freeConnectionRecord(RKXC* connection);
 
