@@ -1,5 +1,6 @@
-// Passwords on their way to a queue manager. Both ends have the same table and the random bytes that they
-// exchanged; this hides a password from who listens, it does not replace TLS.
+// Passwords on their way to a queue manager. Both ends have the random bytes that they exchanged and the same
+// table: the built-in one, or the 48 hexadecimal digits in the file that ZVT_PASSWORD_KEY_FILE names. This
+// hides a password from who listens; it does not replace TLS.
 #pragma once
 
 #include <cstdint>

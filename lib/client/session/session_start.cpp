@@ -111,13 +111,12 @@ TransportConfig transportOf(const Work* work, const KXCD& definition) {
   return config;
 }
 
-std::int32_t rmsSetConversationType(CONV* conversation, const ChannelDefinition& definition) {
+void rmsSetConversationType(CONV* conversation, const ChannelDefinition& definition) {
   FunctionTrace trace(componentClient, sessionSetConversationType);
   const char cipherSpec = definition.Cd.SSLCipherSpec[0];
   const bool secure = conversation->TransportType == transportTcp && cipherSpec != '\0' && cipherSpec != ' ';
   conversation->SecureType = secure ? secureTls : securePlain;
   xtr_parms("Conversation Type: %s", secure ? "SSL" : "PLAINTEXT");
-  return 0;
 }
 
 // The TLS environment belongs to the process. Whoever finds it missing sets it up; others wait meanwhile.

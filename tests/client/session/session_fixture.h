@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -14,6 +15,8 @@
 #include "lib/client/session/session_record.h"
 #include "lib/client/session/session_start.h"
 #include "platform/channel/thread_work_area.h"
+#include "tests/client/session/scripted_partner.h"
+#include "tests/temporary_directory.h"
 
 template <std::size_t size>
 void setField(char (&field)[size], std::string_view text) {
@@ -21,9 +24,18 @@ void setField(char (&field)[size], std::string_view text) {
   text.copy(field, size);
 }
 
+// Where the process keeps its records, until it ends.
+inline const TemporaryDirectory& dataDirectory() {
+  static const TemporaryDirectory directory;
+  static const int set = setenv("ZVT_DATA_DIRECTORY", directory.path().c_str(), 1);
+  EXPECT_EQ(0, set);
+  return directory;
+}
+
 class SessionTest : public testing::Test {
  protected:
   SessionTest() {
+    dataDirectory();
     kx::xcsInitialize(kx::initialiseBlockOnly, 9, 0, nullptr, nullptr);
     kx::cccAllocWork("", &work);
     work->Flags |= kx::workClientThread;
@@ -40,6 +52,7 @@ class SessionTest : public testing::Test {
   std::int32_t start(std::string_view address) {
     setField(definition.Cd.ConnectionName, address);
     agreed = definition;
+    work->Error = {};
     if (work->pSess == nullptr) work->pSess = kx::newSession();
     kx::ChannelDefinition* used = &agreed;
     return kx::rmsStartSession(work, &used);
@@ -60,4 +73,26 @@ class SessionTest : public testing::Test {
   kx::Work* work = nullptr;
   kx::ChannelDefinition definition = kx::defaultChannelDefinition();
   kx::ChannelDefinition agreed = definition;  // what the last start made of it
+};
+
+// The same with a partner that follows a script.
+class ScriptedSession : public SessionTest {
+ protected:
+  ~ScriptedSession() override { end(); }
+
+  std::int32_t startWith(ScriptedPartner::Script script) {
+    end();
+    partner.reset();
+    partner.emplace(std::move(script));
+    return start(partner->address());
+  }
+  // Answers the first proposal in this way and accepts the second one as it is.
+  std::int32_t startAfter(std::uint8_t flags, const InitialDataEdit& firstAnswer) {
+    return startWith([=, answers = 0](const std::string& segment) mutable {
+      if (typeOf(segment) != 1) return std::string();
+      return ++answers == 1 ? answerTo(segment, flags, firstAnswer) : answerTo(segment);
+    });
+  }
+
+  std::optional<ScriptedPartner> partner;
 };

@@ -1,0 +1,49 @@
+// What a partner hears last.
+#include <gtest/gtest.h>
+
+#include "lib/client/session/session_results.h"
+#include "tests/client/session/session_fixture.h"
+
+namespace {
+
+using SessionEnd = ScriptedSession;
+
+// The last segment of a session that ends with this pending error, after the partner has spoken.
+std::string acceptEverything(const std::string& segment) {
+  return typeOf(segment) == 1 ? answerTo(segment) : std::string();
+}
+
+TEST_F(SessionEnd, TellsThePartnerWhy) {
+  struct Case {
+    kx::ResultCode error;
+    std::uint8_t flags;
+    std::size_t length;
+  };
+  constexpr Case cases[]{
+      {0, 0x08, 28},
+      {kx::passwordProtectionNotAgreed, 0x0A, 36},
+      {kx::stateNotAllowed, 0x0A, 40},
+      {kx::resultCode(0x20009999), 0x0A, 28},
+  };
+  for (const auto& [error, flags, length] : cases) {
+    ASSERT_EQ(0, startWith(acceptEverything));
+    work->pSess->ReceivedLast = 1;
+    work->Error.Code = error;
+    work->Error.Numbers[0] = 10;
+    EXPECT_EQ(0, end());
+    EXPECT_EQ(nullptr, work->pSess);
+    EXPECT_EQ(error, work->Error.Code);
+    const auto& last = partner->received().back();
+    EXPECT_EQ(5, typeOf(last));
+    EXPECT_EQ(flags, flagsOf(last));
+    EXPECT_EQ(length, last.size());
+  }
+}
+
+TEST_F(SessionEnd, IsSilentWhenThePartnerHasTheTurn) {
+  ASSERT_EQ(0, startWith(acceptEverything));
+  EXPECT_EQ(0, end());
+  EXPECT_EQ(8, typeOf(partner->received().back()));
+}
+
+}  // namespace
