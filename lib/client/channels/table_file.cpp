@@ -11,6 +11,7 @@
 
 #include "lib/client/channels/table_download.h"
 #include "lib/client/channels/table_segments.h"
+#include "platform/common/failure_records.h"
 #include "platform/common/host_services.h"
 #include "platform/common/text.h"
 #include "platform/common/trace.h"
@@ -135,6 +136,9 @@ void readOrder(rfiFILE* file) {
     place = header.next;
   }
   file->endCode = code == 0 ? tableNoRecord : code;
+  if (code == 0) return;
+  xcsFFSTSFn({__FILE__, __LINE__}, componentClient, functionOpenFile, 0, code,
+             {.number = {static_cast<std::int32_t>(place)}, .text = {}});
 }
 
 std::int32_t readSegment(const rfiFILE& file, std::uint32_t place, rfiSegmentHeader* header) {
