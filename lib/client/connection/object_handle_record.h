@@ -19,6 +19,14 @@ enum class ObjectKind : std::int32_t {
   multicastLocalQueue = 12,
 };
 
+// Who sent a message, kept for puts that pass it on.
+struct MessageContext {
+  char ApplIdentityData[32]{};
+  std::int32_t PutApplType = 0;
+  char PutApplName[28]{};
+  char ApplOriginData[4]{};
+};
+
 struct RMOH {
   char EyeCatcher[4]{'R', 'M', 'O', 'H'};
   std::uint32_t Flags = 0;
@@ -29,6 +37,7 @@ struct RMOH {
   std::int32_t DefPutResponseType = 0;
   std::int32_t DefReadAhead = 0;
   std::int32_t RecsPresent = 0;
+  MessageContext LastContext;  // of the message that was got last
   ProxyQueue* Proxy = nullptr;
   RMOH* Subscription = nullptr;  // of a managed queue
   RMOH* ManagedQueue = nullptr;  // of a subscription
@@ -43,5 +52,9 @@ struct RMOH {
   KXOD* ObjectDescriptor = nullptr;
   KXSD* SubscriptionDescriptor = nullptr;
 };
+
+inline bool isMulticast(const RMOH& object) {
+  return object.Kind != ObjectKind::opened && object.Kind != ObjectKind::subscription;
+}
 
 }  // namespace kx

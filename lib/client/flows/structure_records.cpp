@@ -75,4 +75,22 @@ KXSD ResolveSDStrings(void* block, std::size_t length) {
   return descriptor;
 }
 
+KXOD ResolveODStrings(void* block, std::size_t length) {
+  char* start = static_cast<char*>(block);
+  KXOD descriptor = readWire<KXOD>(block, length);
+  for (KXCHARV* string :
+       {&descriptor.ObjectString, &descriptor.SelectionString, &descriptor.ResolvedObjectString})
+    *string = stringIn(start, static_cast<std::int64_t>(length), *string);
+
+  const std::int64_t recordsEnd =
+      descriptor.ObjectRecOffset + descriptor.RecsPresent * std::int64_t{sizeof(KXObjectRecord)};
+  const bool hasRecords = descriptor.ObjectRecOffset > 0 && descriptor.RecsPresent > 0 &&
+                          recordsEnd <= static_cast<std::int64_t>(length);
+  descriptor.ObjectRecPtr =
+      hasRecords ? reinterpret_cast<KXObjectRecord*>(start + descriptor.ObjectRecOffset) : nullptr;
+  if (!hasRecords) descriptor.RecsPresent = 0;
+  descriptor.ObjectRecOffset = descriptor.ResponseRecOffset = 0;
+  return descriptor;
+}
+
 }  // namespace kx

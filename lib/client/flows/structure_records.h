@@ -46,8 +46,9 @@ constexpr std::size_t putMsgRecLength(std::int32_t fields) {
   return length;
 }
 
-// The application's form of a descriptor that lies in a block as it travels. The strings stay in the block;
-// one that would reach beyond its `length` bytes is left out.
+// The application's form of a descriptor that lies in a block as it travels. Strings and records stay in the
+// block; what would reach beyond its `length` bytes is left out.
 KXSD ResolveSDStrings(void* block, std::size_t length);
+KXOD ResolveODStrings(void* block, std::size_t length);
 
 }  // namespace kx

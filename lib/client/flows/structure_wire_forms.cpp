@@ -25,6 +25,20 @@ template <typename Structure>
 struct WireForm;
 
 template <>
+struct WireForm<KXMD> {
+  static constexpr std::size_t lengths[] = {324, 364};
+  static constexpr std::size_t pointers = 0;
+  static constexpr Run runs[] = {{0, 0, 364}};
+};
+
+template <>
+struct WireForm<KXGMO> {
+  static constexpr std::size_t lengths[] = {72, 80, 100, 112};
+  static constexpr std::size_t pointers = 0;
+  static constexpr Run runs[] = {{0, 0, 112}};
+};
+
+template <>
 struct WireForm<KXPMO> {
   static constexpr std::size_t lengths[] = {128, 152, 176};
   static constexpr std::size_t pointers = 2;
@@ -121,6 +135,7 @@ constexpr bool runsFit() {
   return copied + 4 * Form::pointers == std::end(Form::lengths)[-1] &&
          nativeEnd == nativeLength<Structure>(std::size(Form::lengths));
 }
+static_assert(runsFit<KXMD>() && runsFit<KXGMO>());
 static_assert(runsFit<KXPMO>() && runsFit<KXOD>() && runsFit<KXSD>() && runsFit<KXSTS>() && runsFit<KXCD>());
 
 template <typename Structure>
@@ -135,10 +150,22 @@ static_assert(nativePlace<KXCD>(1876) == offsetof(KXCD, CertificateLabel));
 
 // ---- What the caller keeps when a reply comes back ----
 
+void keepCallers(const KXMD& callers, KXMD& returned) {
+  returned.Version = callers.Version;
+}
+
+void keepCallers(const KXGMO& callers, KXGMO& returned) {
+  returned.Version = callers.Version;
+  returned.Options = callers.Options;
+  returned.MsgHandle = callers.MsgHandle;
+}
+
 void keepCallers(const KXPMO& callers, KXPMO& returned) {
   returned.Version = callers.Version;
   returned.Options = callers.Options;
   returned.ContextHandle = callers.ContextHandle;
+  returned.RecsPresent = callers.RecsPresent;
+  returned.PutMsgRecFields = callers.PutMsgRecFields;
   returned.PutMsgRecOffset = callers.PutMsgRecOffset;
   returned.ResponseRecOffset = callers.ResponseRecOffset;
   returned.OriginalMsgHandle = callers.OriginalMsgHandle;
@@ -147,6 +174,7 @@ void keepCallers(const KXPMO& callers, KXPMO& returned) {
 
 void keepCallers(const KXOD& callers, KXOD& returned) {
   returned.Version = callers.Version;
+  returned.RecsPresent = callers.RecsPresent;
   returned.ObjectRecOffset = callers.ObjectRecOffset;
   returned.ResponseRecOffset = callers.ResponseRecOffset;
   returned.ObjectString = callers.ObjectString;
@@ -224,6 +252,8 @@ void fromWire(const void* wire, std::size_t length, Structure& structure) {
   template Structure readWire<Structure>(const void*, std::size_t);      \
   template void fromWire<Structure>(const void*, std::size_t, Structure&)
 
+KX_INSTANTIATE(KXMD);
+KX_INSTANTIATE(KXGMO);
 KX_INSTANTIATE(KXPMO);
 KX_INSTANTIATE(KXOD);
 KX_INSTANTIATE(KXSD);

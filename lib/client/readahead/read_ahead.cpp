@@ -11,6 +11,8 @@ void rpqCreateProxyQueue(Work*, RKXC*, std::uint32_t, ProxyQueue** queue, std::i
 }
 
 void rpqDeleteProxyQueue(Work*, ProxyQueue*) {}
+void rpqMoveProxyQueue(ProxyQueue*, CONV*) {}
+void rpqSetReadAhead(Work*, ProxyQueue*, RMOH*) {}
 
 std::int32_t rmaDataReceived(Work*, CONV*, std::uint32_t, std::uint32_t, char*) {
   return operationNotSupported;

@@ -23,6 +23,7 @@ constexpr std::uint32_t sessionLaterVersions = 0x1;  // the partner takes struct
 constexpr std::uint32_t sessionOwnsDefinition = 0x20;
 constexpr std::uint32_t sessionStarted = 0x200;
 constexpr std::uint32_t sessionPasswordProtection = 0x2000;  // no TLS cipher hides the password
+constexpr std::uint32_t sessionDisconnected = 0x4000;
 constexpr std::uint32_t sessionEndedByExit = 0x800000;
 
 constexpr std::uint8_t sessionKindNone = 0;  // the partner closed the channel, or the session is ending

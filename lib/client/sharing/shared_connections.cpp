@@ -1,6 +1,10 @@
 #include "lib/client/sharing/shared_connections.h"
 
+#include "lib/client/conversation/conversation.h"
 #include "lib/client/conversation/conversation_results.h"
+#include "lib/client/session/channel_status.h"
+#include "lib/client/session/session_record.h"
+#include "platform/channel/thread_work_area.h"
 
 namespace kx {
 
@@ -28,6 +32,16 @@ void ccxSetTshmMode(CONV* conversation, bool fromNextSegment) {
 
 void ccxSetMaxConvs(CONV* conversation, std::uint32_t count) {
   conversation->pPrimaryConv->MaxConvs = count;
+}
+
+// With a socket of its own, the next segment is the answer.
+std::int32_t ccxExchange(Work* work, CONV* conversation, std::uint32_t length, char* segment,
+                         std::uint32_t* replyLength, char** reply) {
+  RSES* session = work->pSess;
+  const auto sent = cccSend(work, conversation, length, segment, 0, &session->TransferState);
+  if (sent != 0) return sent;
+  countSegment(session->StatusEntry->Sent, length);
+  return cccReceive(work, conversation, replyLength, reply, &session->TransferState);
 }
 
 std::int32_t ccxConnectionEvent(Work*, CONV*, std::int32_t, std::int32_t) {
