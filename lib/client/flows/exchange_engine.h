@@ -14,6 +14,9 @@ namespace kx {
 struct RKXC;
 struct Work;
 
+// The service-provider verbs that the engine treats in their own way.
+enum SpiVerb : std::int32_t { spiPut = 2, spiGet = 3, spiReserveTags = 6, spiSubscribe = 7, spiOpen = 12 };
+
 struct PutBuffer {
   const void* Data;
   std::int32_t Length;
