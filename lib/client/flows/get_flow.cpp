@@ -1,0 +1,110 @@
+#include <algorithm>
+#include <cstring>
+
+#include "lib/client/connection/object_handle_record.h"
+#include "lib/client/flows/flow_structure_lengths.h"
+#include "lib/client/flows/reply_reader.h"
+#include "lib/client/flows/request_parts.h"
+#include "lib/client/flows/verb_flows.h"
+#include "lib/client/properties/message_properties.h"
+#include "lib/client/session/session_record.h"
+#include "platform/utilities/structure_lengths.h"
+
+namespace kx {
+namespace {
+
+constexpr std::uint8_t levelOfMessageHandles = 9;
+constexpr std::int32_t versionWithoutMessageHandle = 3;
+constexpr KXHMSG propertiesFollow = 1;  // bit of the returned message handle
+
+struct GetParts {
+  KXGMO options{};  // as they are sent
+  std::size_t optionsLength = 0;
+  std::size_t descriptorLength = 0;
+};
+
+bool checkStructures(VerbCall& call, GetParts* get) {
+  const VerbRequest& verb = call.verb;
+  if (verb.Gmo == nullptr) {
+    call.refuse(KXRC_GET_OPTIONS_INVALID);
+    return false;
+  }
+  checkMessageHandles(verb.Gmo, call.compCode, call.reason);
+  if (!call.failed() && verb.Md == nullptr) call.refuse(KXRC_MESSAGE_DESCRIPTOR_INVALID);
+  if (call.failed()) return false;
+
+  const RSES& session = *call.session;
+  get->options = wholeCopy(*verb.Gmo, KXGMO{});
+  if (session.ProtocolLevel < levelOfMessageHandles)
+    get->options.Version = std::min(get->options.Version, versionWithoutMessageHandle);
+  get->descriptorLength = GetMDLength(session, verb.Md->Version, call.compCode, call.reason);
+  if (get->descriptorLength == 0) return false;
+  get->optionsLength = GetGMOLength(session, get->options.Version, call.compCode, call.reason);
+  return get->optionsLength != 0;
+}
+
+// Nobody has asked for the properties, but they lie in front of the message.
+void skipProperties(ReplyReader& reply) {
+  constexpr std::size_t lengthWithHeader = 12;  // eye-catcher, version, length
+  reply.skip(2 * sizeof(std::int32_t));
+  const std::int32_t length = reply.number();
+  if (length < static_cast<std::int32_t>(lengthWithHeader) || length > largestMessageLength)
+    return reply.refuse();
+  reply.skip(length - lengthWithHeader);
+}
+
+// The message goes into the application's buffer as it comes. A truncated one is longer than its data.
+std::int32_t readMessage(ReplyReader& reply, const VerbCall& call) {
+  const std::int32_t length = reply.number();
+  if (length < 0) {
+    reply.refuse();
+    return 0;
+  }
+  const std::int32_t room = std::min(length, call.verb.BufferLength);
+  const std::size_t came = reply.copyUpTo(call.verb.Buffer, static_cast<std::size_t>(room));
+  if (*call.compCode == KXCC_OK && came < static_cast<std::size_t>(length)) reply.refuse();
+  return length;
+}
+
+void keepContext(const KXMD& descriptor, MessageContext* context) {
+  std::memcpy(context->ApplIdentityData, descriptor.ApplIdentityData, sizeof context->ApplIdentityData);
+  context->PutApplType = descriptor.PutApplType;
+  std::memcpy(context->PutApplName, descriptor.PutApplName, sizeof context->PutApplName);
+  std::memcpy(context->ApplOriginData, descriptor.ApplOriginData, sizeof context->ApplOriginData);
+}
+
+}  // namespace
+
+void getFlow(VerbCall& call) {
+  const VerbRequest& verb = call.verb;
+  GetParts get;
+  if (!checkStructures(call, &get)) return;
+
+  RequestParts request;
+  request.bytes(verb.Md, get.descriptorLength);
+  request.bytes(&get.options, get.optionsLength);
+  request.value(verb.BufferLength);
+  const auto room = static_cast<std::size_t>(verb.BufferLength);
+  if (!sendRequest(call, request, request.length() + room)) return;
+
+  ReplyReader reply(call, ReplyKind::streamed);
+  if ((get.options.Options & KXGMO_UNLOCK) != 0) {  // returns nothing
+    reply.finish();
+    return;
+  }
+  KXMD descriptor{};
+  KXGMO options{};
+  reply.copy(&descriptor, get.descriptorLength);
+  reply.copy(&options, get.optionsLength);
+  if (get.optionsLength == sizeof options && (options.MsgHandle & propertiesFollow) != 0)
+    skipProperties(reply);
+  const std::int32_t length = readMessage(reply, call);
+  if (!reply.finish()) return;
+
+  fromWire(&descriptor, get.descriptorLength, *verb.Md);
+  fromWire(&options, get.optionsLength, *verb.Gmo);
+  *verb.DataLength = length;
+  if (call.object != nullptr) keepContext(descriptor, &call.object->LastContext);
+}
+
+}  // namespace kx

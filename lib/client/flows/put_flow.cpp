@@ -1,0 +1,146 @@
+// Put and put one.
+#include <algorithm>
+#include <cstring>
+
+#include "lib/client/channels/channel_definition.h"
+#include "lib/client/connection/object_handles.h"
+#include "lib/client/flows/asynchronous_put.h"
+#include "lib/client/flows/flow_structure_lengths.h"
+#include "lib/client/flows/object_parts.h"
+#include "lib/client/flows/verb_checks.h"
+#include "lib/client/flows/verb_flows.h"
+#include "lib/client/properties/message_properties.h"
+#include "lib/client/session/session_record.h"
+#include "platform/utilities/structure_lengths.h"
+
+namespace kx {
+namespace {
+
+constexpr std::int32_t passedContext = KXPMO_PASS_IDENTITY_CONTEXT | KXPMO_PASS_ALL_CONTEXT;
+
+struct PutParts {
+  std::size_t descriptorLength = 0;
+  KXPMO options{};  // as they are sent
+  std::size_t optionsLength = 0;
+  PutMsgRecords records;
+  std::size_t recordsLength = 0;
+  std::size_t responsesLength = 0;
+  std::size_t messageLength = 0;
+  bool asynchronous = false;
+};
+
+bool measureMessage(VerbCall& call, PutParts* put) {
+  std::int64_t length = 0;
+  for (std::int32_t i = 0; i < call.verb.PutBufferCount; ++i) {
+    if (call.verb.PutBuffers[i].Length < 0) {
+      call.refuse(KXRC_BUFFER_LENGTH_INVALID);
+      return false;
+    }
+    length += call.verb.PutBuffers[i].Length;
+  }
+  if (length > call.session->Definition->Cd.MaxMsgLength) call.refuse(KXRC_DATA_LENGTH_INVALID);
+  put->messageLength = static_cast<std::size_t>(length);
+  return !call.failed();
+}
+
+bool checkStructures(VerbCall& call, PutParts* put) {
+  const VerbRequest& verb = call.verb;
+  if (verb.Pmo == nullptr) {
+    call.refuse(KXRC_PUT_OPTIONS_INVALID);
+    return false;
+  }
+  rcafCheckPutOptions(call.connection, *verb.Pmo, call.compCode, call.reason);
+  if (!call.failed()) checkMessageHandles(verb.Pmo, call.compCode, call.reason);
+  if (!call.failed() && verb.Md == nullptr) call.refuse(KXRC_MESSAGE_DESCRIPTOR_INVALID);
+  if (call.failed()) return false;
+
+  const RSES& session = *call.session;
+  put->descriptorLength = GetMDLength(session, verb.Md->Version, call.compCode, call.reason);
+  if (put->descriptorLength == 0) return false;
+  put->optionsLength = GetPMOLength(session, verb.Pmo->Version, call.compCode, call.reason);
+  return put->optionsLength != 0 &&
+         ResolvePMORecords(session, *verb.Pmo, &put->records, call.compCode, call.reason) == KXRC_NONE;
+}
+
+// The queue manager knows the object, whose context is passed on, by its own handle.
+bool translateContextHandle(VerbCall& call, KXPMO* options) {
+  if ((options->Options & passedContext) == 0) return true;
+  const RMOH* object =
+      rccFindObjectHandle(call.work, call.connection, &options->ContextHandle, call.compCode, call.reason);
+  if (object == nullptr) {
+    call.refuse(KXRC_CONTEXT_HANDLE_INVALID);
+    return false;
+  }
+  options->ContextHandle = object->ServerHandle;
+  return true;
+}
+
+bool buildOptions(VerbCall& call, PutParts* put) {
+  put->options = wholeCopy(*call.verb.Pmo, KXPMO{});
+  if (!translateContextHandle(call, &put->options)) return false;
+  put->options.Options = rcffCheckAsyncPut(call, put->records, &put->asynchronous);
+  if (call.failed()) return false;
+
+  const auto count = static_cast<std::size_t>(put->records.Count);
+  if (put->records.Records != nullptr)
+    put->recordsLength = count * putMsgRecLength(put->options.PutMsgRecFields);
+  if (put->records.Responses != nullptr) put->responsesLength = count * sizeof(KXResponseRecord);
+  const auto behindOptions = static_cast<std::int32_t>(put->optionsLength);
+  const auto behindRecords = static_cast<std::int32_t>(put->optionsLength + put->recordsLength);
+  put->options.PutMsgRecOffset = put->records.Records != nullptr ? behindOptions : 0;
+  put->options.ResponseRecOffset = put->records.Responses != nullptr ? behindRecords : 0;
+  return true;
+}
+
+void addMessage(RequestParts& request, const VerbRequest& verb, const PutParts& put) {
+  request.bytes(verb.Md, put.descriptorLength);
+  request.structure(put.options, put.optionsLength);
+  request.bytes(put.records.Records, put.recordsLength);
+  request.bytes(put.records.Responses, put.responsesLength);
+  request.value(static_cast<std::int32_t>(put.messageLength));
+  request.message(verb.PutBuffers, verb.PutBufferCount, put.messageLength);
+}
+
+// The reply has the same parts without the message, and of a put one first those of the object.
+void takeReply(VerbCall& call, PutParts& put, ObjectParts& object) {
+  const VerbRequest& verb = call.verb;
+  const bool isPut1 = verb.Type == requestPut1;
+  ReplyReader reply(call);
+  if (isPut1) skipObject(reply, &object);
+  const std::size_t descriptor = reply.skip(put.descriptorLength);
+  const std::size_t options = reply.skip(put.optionsLength);
+  const std::size_t records = reply.skip(put.recordsLength);
+  const std::size_t responses = reply.skip(put.responsesLength);
+  if (!reply.finish()) return;
+
+  if (isPut1) takeObject(reply, object, verb.Od);
+  fromWire(reply.at(descriptor, put.descriptorLength), put.descriptorLength, *verb.Md);
+  fromWire(reply.at(options, put.optionsLength), put.optionsLength, *verb.Pmo);
+  if (put.recordsLength > 0)
+    std::memcpy(put.records.Records, reply.at(records, put.recordsLength), put.recordsLength);
+  if (put.responsesLength > 0)
+    std::memcpy(put.records.Responses, reply.at(responses, put.responsesLength), put.responsesLength);
+}
+
+}  // namespace
+
+void putFlow(VerbCall& call) {
+  PutParts put;
+  ObjectParts object;
+  const bool isPut1 = call.verb.Type == requestPut1;
+  if (!measureMessage(call, &put) || (isPut1 && !CopyODForFlow(call, false, &object)) ||
+      !checkStructures(call, &put) || !buildOptions(call, &put))
+    return;
+
+  RequestParts request;
+  if (isPut1) addObject(request, object);
+  addMessage(request, call.verb, put);
+  const std::size_t resolved = isPut1 ? std::max(object.sent.ResolvedObjectString.BufferSize, 0) : 0;
+  if (!sendRequest(call, request, request.length() - put.messageLength + resolved)) return;
+
+  if (!put.asynchronous) return takeReply(call, put, object);
+  rcffEmulatePutContext(call, put.records);
+  call.session->ReceivedLast = 1;
+}
+
+}  // namespace kx
