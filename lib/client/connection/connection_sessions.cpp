@@ -3,10 +3,36 @@
 #include <utility>
 
 #include "lib/client/connection/connection_sharing.h"
+#include "lib/client/exits/channel_exits.h"
 #include "lib/client/session/session_end.h"
+#include "lib/client/session/session_record.h"
+#include "lib/client/sharing/shared_connections.h"
 #include "platform/channel/thread_work_area.h"
+#include "platform/common/trace.h"
 
 namespace kx {
+namespace {
+
+// The last conversation takes the socket along and ends like one with a socket of its own.
+void leaveSharedSocket(Work* work, RSES* session) {
+  constexpr std::uint8_t levelOfAcknowledgedEnds = 10;
+  if ((session->Flags & sessionEndedByExit) != 0 && session->ProtocolLevel >= levelOfAcknowledgedEnds)
+    ccxEndConversationWait(work, session->Conversation);
+  bool last = false;
+  ccxEndConversation(work, session->Conversation, &last);
+  work->pSess = session;  // the events of that end leave the thread without one
+  // Not earlier: the receive thread may have been in them.
+  rexTermChannelExits(work, terminateDataExits);
+  if (last) {
+    session->Kind = sessionKindNone;
+    rmsEndSession("", work);
+  } else {
+    ccxFreeConversation(work, &session->Conversation);
+    freeSession(session);
+  }
+}
+
+}  // namespace
 
 void rccLockSessionMutex(RKXC* connection, bool* locked) {
   if (*locked) return;
@@ -20,8 +46,14 @@ void rccUnlockSessionMutex(RKXC* connection, bool* locked) {
 
 void rccReleaseSession(Work* work, RSES* session) {
   if (session == nullptr) return;
+  CONV* conversation = session->Conversation;
+  xtr_parms("Sess=%p PrimarySess=%p Conv=%p", static_cast<void*>(session),
+            static_cast<void*>(session->PrimarySession), static_cast<void*>(conversation));
   work->pSess = session;
-  rmsEndSession("", work);
+  if (conversation != nullptr && hasOption(conversation, convShared))
+    leaveSharedSocket(work, session);
+  else
+    rmsEndSession("", work);
   work->pSess = nullptr;
 }
 

@@ -56,4 +56,14 @@ std::int32_t ccxFreeMember(Work*, CONV*, std::uint32_t) {
   return operationNotSupported;
 }
 
+std::int32_t ccxEndConversationWait(Work*, CONV*) {
+  return operationNotSupported;
+}
+
+std::int32_t ccxEndConversation(Work*, CONV*, bool*) {
+  return operationNotSupported;
+}
+
+void ccxFreeConversation(Work*, CONV**) {}
+
 }  // namespace kx
