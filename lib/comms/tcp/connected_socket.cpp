@@ -3,7 +3,6 @@
 #include <netinet/tcp.h>
 #include <sys/ioctl.h>
 
-#include <cstdio>
 #include <cstring>
 #include <utility>
 

@@ -39,7 +39,6 @@ enum TcpFunction : int {
   tcpSend,
   tcpSelect,
   tcpControl,
-  tcpCheckBadData,
   tcpReportBadData,
   tcpSetChannelPeerName,
 };

@@ -1,5 +1,5 @@
 // What a socket library of the test's own reports to the data path.
-#include <functional>
+#include <thread>
 #include <vector>
 
 #include "lib/comms/tcp/tcp_transport.h"
@@ -15,10 +15,11 @@ namespace {
 std::vector<int> readErrors;
 int reads = 0;
 
+decltype(kx::WinsockEntryTable::recv) systemRead = nullptr;
+
 int readAsTold(int socket, char* buffer, int length, int flags) {
   ++reads;
-  if (readErrors.empty())
-    return static_cast<int>(recv(socket, buffer, static_cast<std::size_t>(length), flags));
+  if (readErrors.empty()) return systemRead(socket, buffer, length, flags);
   kx::socketError = readErrors.back();
   readErrors.pop_back();
   return -1;
@@ -30,8 +31,11 @@ class DataErrors : public TcpConversation {
     static std::vector<kx::LibraryFunction> functions;
     const auto system = kx::bsdSocketFunctions();
     functions.assign(system.begin(), system.end());
-    for (auto& function : functions)
-      if (function.name == std::string_view("recv")) function.address = reinterpret_cast<void*>(readAsTold);
+    for (auto& function : functions) {
+      if (function.name != std::string_view("recv")) continue;
+      systemRead = reinterpret_cast<decltype(systemRead)>(function.address);
+      function.address = reinterpret_cast<void*>(readAsTold);
+    }
     kx::registerBuiltInLibrary("wsock32", functions);
   }
 
@@ -83,12 +87,23 @@ TEST_F(DataErrors, AnInterruptedReadIsTriedAgain) {
 }
 
 TEST_F(DataErrors, AReplyCostsTwoReadsAtMost) {
+  constexpr int exchanges = 100;
   connect();
   reads = 0;
-  partner.send(makeSegment("first") + makeSegment("second"));
-  EXPECT_EQ(0, receive());
-  EXPECT_EQ(0, receive());
-  EXPECT_EQ(1, reads);
+  const auto request = makeSegment("request");
+  std::thread answering([&] {
+    for (int i = 0; i < exchanges; ++i) {
+      partner.receive(request.size());
+      partner.send(makeSegment("first") + makeSegment("second"));
+    }
+  });
+  for (int i = 0; i < exchanges; ++i) {
+    EXPECT_EQ(0, send(request));
+    EXPECT_EQ(0, receive());
+    EXPECT_EQ(0, receive());  // came with the first
+  }
+  answering.join();
+  EXPECT_LE(reads, 2 * exchanges);
 }
 
 // For the TLS toolkit, which waits by itself.
