@@ -1,6 +1,7 @@
 // What a partner hears last.
 #include <gtest/gtest.h>
 
+#include "lib/client/session/cluster_sender.h"
 #include "lib/client/session/session_results.h"
 #include "tests/client/session/session_fixture.h"
 
@@ -44,6 +45,13 @@ TEST_F(SessionEnd, IsSilentWhenThePartnerHasTheTurn) {
   ASSERT_EQ(0, startWith(acceptEverything));
   EXPECT_EQ(0, end());
   EXPECT_EQ(8, typeOf(partner->received().back()));
+}
+
+// A partner's name must not carry a command of its own into the one that names it.
+TEST_F(SessionEnd, PutsOnlyChannelNamesIntoCommands) {
+  EXPECT_NE(0, kx::rmsDefineClusterSender(work, "A') CHLTYPE(SDR)    ", "B"));
+  EXPECT_NE(std::string::npos, dataDirectory().read("errors/error.log").find("not a channel name"));
+  EXPECT_EQ(0, work->Error.Code);
 }
 
 }  // namespace
