@@ -14,8 +14,18 @@ namespace kx {
 struct RKXC;
 struct Work;
 
-// The service-provider verbs that the engine treats in their own way.
-enum SpiVerb : std::int32_t { spiPut = 2, spiGet = 3, spiReserveTags = 6, spiSubscribe = 7, spiOpen = 12 };
+// The service-provider verbs that the client treats in their own way.
+enum SpiVerb : std::int32_t {
+  spiPut = 2,
+  spiGet = 3,
+  spiEndUnitOfWork = 5,
+  spiReserveTags = 6,
+  spiSubscribe = 7,
+  spiCancelGet = 11,
+  spiOpen = 12,
+  spiProductIds = 13,
+  spiSharing = 14,
+};
 
 struct PutBuffer {
   const void* Data;

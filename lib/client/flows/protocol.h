@@ -103,6 +103,7 @@ constexpr std::uint8_t capability1SplitMessages = 0x04;  // messages may be long
 constexpr std::uint8_t capability1PartnerWaits = 0x40;
 constexpr std::uint8_t capability1Application = 0x80;
 constexpr std::uint8_t capability2FastMessages = 0x02;
+constexpr std::uint8_t capability2ServiceProvider = 0x40;
 constexpr std::uint8_t capability3Sharing = 0x02;
 constexpr std::uint8_t capability3DirectGet = 0x08;
 

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "lib/client/flows/structure_records.h"
+
 namespace kx {
 namespace {
 
@@ -14,8 +16,6 @@ constexpr VersionLimits versionLimits[] = {
     {2, 2, 2}, {1, 3, 1}, {2, 2, 3}, {1, 1, 1}, {1, 1, 1}, {1, 1, 1}, {1, 1, 1},
     {1, 1, 1}, {0, 0, 0}, {0, 0, 0}, {1, 1, 1}, {1, 2, 2}, {0, 0, 0}, {0, 0, 0},
 };
-
-constexpr std::size_t anyRoom = static_cast<std::size_t>(-1);
 
 }  // namespace
 
@@ -42,10 +42,14 @@ SpiBlock spiBlockAt(const void* data, std::size_t room) {
   return block;
 }
 
+KXOD objectDescriptorIn(const SpiBlock& block) {
+  const std::size_t place = block.version == 1 ? 44 : 100;
+  return ResolveODStrings(const_cast<char*>(block.data) + place, block.lengthFrom(place));
+}
+
 bool checkSpiBlocks(VerbCall& call, SpiBlocks* blocks) {
   const VerbRequest& verb = call.verb;
-  *blocks = {spiBlockAt(verb.SpiInOut, anyRoom), spiBlockAt(verb.SpiIn, anyRoom),
-             spiBlockAt(verb.SpiOut, anyRoom)};
+  *blocks = {spiBlockAt(verb.SpiInOut), spiBlockAt(verb.SpiIn), spiBlockAt(verb.SpiOut)};
   const auto index = static_cast<std::size_t>(verb.SpiVerb - 1);
   if (index >= std::size(versionLimits) || blocks->inOut.version > versionLimits[index].inOut ||
       blocks->in.version > versionLimits[index].in || blocks->out.version > versionLimits[index].out) {

@@ -12,34 +12,11 @@
 namespace kx {
 namespace {
 
-// Places in the structures.
-constexpr std::size_t putOptions = 12;  // put, in
-constexpr std::size_t putDataLength = 16;
-constexpr std::size_t openOptions = 20;  // open, in and out
-constexpr std::size_t openDefPersistence = 28;
-constexpr std::size_t openDefPutResponse = 32;
-constexpr std::size_t openDefReadAhead = 36;
-constexpr std::size_t subscribeHandle = 12;  // subscribe, in and out
-constexpr std::size_t subscribeDefReadAhead = 72;
-constexpr std::size_t subscribeDescriptor = 212;
-constexpr std::size_t subscribeOptions = subscribeDescriptor + offsetof(KXSD, Options);
-
-constexpr std::int32_t putWithoutReply = 0x8;  // bit of the put's options
-
 constexpr std::size_t fixedReplyFields = 12;
 
-std::size_t openDescriptor(const SpiBlock& block) {
-  return block.version == 1 ? 44 : 100;
-}
-
-KXOD objectDescriptorIn(const SpiBlock& block) {
-  const std::size_t place = openDescriptor(block);
-  return ResolveODStrings(const_cast<char*>(block.data) + place, block.lengthFrom(place));
-}
-
 bool wantsReadAhead(const VerbCall& call, const SpiBlock& in) {
-  if (call.verb.SpiVerb == spiOpen) return opensForInput(in.number(openOptions));
-  return call.verb.SpiVerb == spiSubscribe && subscribesToManagedQueue(in.number(subscribeOptions));
+  if (call.verb.SpiVerb == spiOpen) return opensForInput(in.number(spiOpenOptions));
+  return call.verb.SpiVerb == spiSubscribe && subscribesToManagedQueue(in.number(spiSubscribeOptions));
 }
 
 // Both structures of the reply, or false when they do not lie in it.
@@ -59,11 +36,11 @@ void takeOpened(VerbCall& call, const SpiBlocks& blocks, std::int32_t serverHand
   const KXOD asked = objectDescriptorIn(blocks.in);
   const KXOD descriptor = objectDescriptorIn(blocks.out);
   OpenedObject opened{.Descriptor = &descriptor,
-                      .Options = blocks.out.number(openOptions),
+                      .Options = blocks.out.number(spiOpenOptions),
                       .ServerHandle = serverHandle,
-                      .DefPersistence = blocks.out.number(openDefPersistence),
-                      .DefPutResponseType = blocks.out.number(openDefPutResponse),
-                      .DefReadAhead = blocks.out.number(openDefReadAhead)};
+                      .DefPersistence = blocks.out.number(spiOpenDefPersistence),
+                      .DefPutResponseType = blocks.out.number(spiOpenDefPutResponse),
+                      .DefReadAhead = blocks.out.number(spiOpenDefReadAhead)};
   std::memcpy(opened.Name, asked.ObjectName, sizeof opened.Name);
   std::memcpy(opened.QMgrName, asked.ObjectQMgrName, sizeof opened.QMgrName);
   const RMOH* object = rcafOpenReplyToHandle(call, opened, offered);
@@ -72,20 +49,22 @@ void takeOpened(VerbCall& call, const SpiBlocks& blocks, std::int32_t serverHand
 
 void takeSubscribed(VerbCall& call, const SpiBlocks& blocks, std::int32_t serverHandle,
                     OfferedQueue& offered) {
-  const KXSD descriptor = ResolveSDStrings(const_cast<char*>(blocks.out.data) + subscribeDescriptor,
-                                           blocks.out.lengthFrom(subscribeDescriptor));
-  const RMOH* subscription = rcafSubReplyToHandles(call,
-                                                   {.Descriptor = &descriptor,
-                                                    .Options = blocks.in.number(subscribeOptions),
-                                                    .ServerSubscription = blocks.out.number(subscribeHandle),
-                                                    .ServerQueue = serverHandle,
-                                                    .SentQueue = call.serverHandle,
-                                                    .Destination = *call.verb.ObjectHandle,
-                                                    .DefReadAhead = blocks.out.number(subscribeDefReadAhead)},
-                                                   offered);
-  if (subscription == nullptr || blocks.out.lengthFrom(subscribeHandle) < sizeof subscription->ClientHandle)
+  const KXSD descriptor = ResolveSDStrings(const_cast<char*>(blocks.out.data) + spiSubscribeDescriptor,
+                                           blocks.out.lengthFrom(spiSubscribeDescriptor));
+  const RMOH* subscription =
+      rcafSubReplyToHandles(call,
+                            {.Descriptor = &descriptor,
+                             .Options = blocks.in.number(spiSubscribeOptions),
+                             .ServerSubscription = blocks.out.number(spiSubscribeHandle),
+                             .ServerQueue = serverHandle,
+                             .SentQueue = call.serverHandle,
+                             .Destination = *call.verb.ObjectHandle,
+                             .DefReadAhead = blocks.out.number(spiSubscribeDefReadAhead)},
+                            offered);
+  if (subscription == nullptr ||
+      blocks.out.lengthFrom(spiSubscribeHandle) < sizeof subscription->ClientHandle)
     return;
-  std::memcpy(static_cast<char*>(call.verb.SpiOut) + subscribeHandle, &subscription->ClientHandle,
+  std::memcpy(static_cast<char*>(call.verb.SpiOut) + spiSubscribeHandle, &subscription->ClientHandle,
               sizeof subscription->ClientHandle);
   if (subscription->ManagedQueue != nullptr)
     *call.verb.ObjectHandle = subscription->ManagedQueue->ClientHandle;
@@ -98,10 +77,10 @@ void serviceProviderFlow(VerbCall& call) {
   SpiBlocks blocks;
   if (!checkSpiBlocks(call, &blocks)) return;
   const bool isPut = verb.SpiVerb == spiPut;
-  if (isPut && blocks.in.number(putDataLength) > call.session->Definition->Cd.MaxMsgLength)
+  if (isPut && blocks.in.number(spiPutDataLength) > call.session->Definition->Cd.MaxMsgLength)
     return call.refuse(KXRC_DATA_LENGTH_INVALID);
   const std::int32_t queueOptions =
-      verb.SpiVerb == spiOpen ? blocks.in.number(openOptions) : managedQueueOptions;
+      verb.SpiVerb == spiOpen ? blocks.in.number(spiOpenOptions) : managedQueueOptions;
   OfferedQueue offered(call, wantsReadAhead(call, blocks.in), queueOptions);
   if (call.failed()) return;
 
@@ -109,7 +88,7 @@ void serviceProviderFlow(VerbCall& call) {
   addSpiBlocks(request, call, blocks);
   const auto replyLength = static_cast<std::size_t>(blocks.inOut.length + blocks.out.length);
   if (!sendRequest(call, request, verbHeaderLength + fixedReplyFields + replyLength)) return;
-  if (isPut && (blocks.in.number(putOptions) & putWithoutReply) != 0) {
+  if (isPut && (blocks.in.number(spiPutOptions) & spiPutWithoutReply) != 0) {
     call.session->ReceivedLast = 1;
     return;
   }
