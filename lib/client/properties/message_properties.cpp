@@ -1,5 +1,8 @@
 #include "lib/client/properties/message_properties.h"
 
+#include "lib/client/connection/connection_record.h"
+#include "platform/utilities/message_handles.h"
+
 namespace kx {
 
 namespace {
@@ -17,6 +20,12 @@ void checkMessageHandles(const KXPMO* pmo, std::int32_t* compCode, std::int32_t*
 
 void checkMessageHandles(const KXGMO* gmo, std::int32_t* compCode, std::int32_t* reason) {
   if (gmo->Version >= 4 && gmo->MsgHandle != 0) refuse(compCode, reason);
+}
+
+void rmpReleaseGetHandles(RKXC* connection, KXHMSG handle, KXMD* descriptor, std::int32_t* compCode,
+                          std::int32_t* reason) {
+  const auto held = zstAcquireMessageHandle(handle, &connection->MessageHandles, compCode, reason);
+  if (held) *descriptor = held->Descriptor;
 }
 
 }  // namespace kx

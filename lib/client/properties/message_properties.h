@@ -14,4 +14,8 @@ struct Work;
 void checkMessageHandles(const KXPMO* pmo, std::int32_t* compCode, std::int32_t* reason);
 void checkMessageHandles(const KXGMO* gmo, std::int32_t* compCode, std::int32_t* reason);
 
+// The descriptor that is kept with the handle, for a get without one of its own.
+void rmpReleaseGetHandles(RKXC* connection, KXHMSG handle, KXMD* descriptor, std::int32_t* compCode,
+                          std::int32_t* reason);
+
 }  // namespace kx

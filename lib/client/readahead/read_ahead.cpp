@@ -18,4 +18,19 @@ std::int32_t rmaDataReceived(Work*, CONV*, std::uint32_t, std::uint32_t, char*) 
   return operationNotSupported;
 }
 
+bool rpqIsReadingAhead(const ProxyQueue*) {
+  return false;
+}
+
+void rpqGet(Work*, ProxyQueue*, KXMD*, KXGMO*, std::int32_t, void*, std::int32_t*, const std::int32_t*,
+            std::int32_t* compCode, std::int32_t* reason) {
+  *compCode = KXCC_FAILED;
+  *reason = KXRC_NOT_SUPPORTED;
+}
+
+void rpqClose(Work*, RMOH*, std::int32_t, std::int32_t* compCode, std::int32_t* reason) {
+  *compCode = KXCC_FAILED;
+  *reason = KXRC_NOT_SUPPORTED;
+}
+
 }  // namespace kx

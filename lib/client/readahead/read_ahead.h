@@ -20,8 +20,12 @@ void rpqDeleteProxyQueue(Work* work, ProxyQueue* queue);
 // The queue of an object that is opened again goes on with the new session's conversation.
 void rpqMoveProxyQueue(ProxyQueue* queue, CONV* conversation);
 void rpqSetReadAhead(Work* work, ProxyQueue* queue, RMOH* object);
+// False while a queue only stands by: gets then ask the queue manager.
+bool rpqIsReadingAhead(const ProxyQueue* queue);
+// The third word of getData, where given, holds options of the library's own callers.
 void rpqGet(Work* work, ProxyQueue* queue, KXMD* md, KXGMO* gmo, std::int32_t bufferLength, void* buffer,
-            std::int32_t* dataLength, std::int32_t* compCode, std::int32_t* reason);
+            std::int32_t* dataLength, const std::int32_t* getData, std::int32_t* compCode,
+            std::int32_t* reason);
 // Closes the object itself, with its flow and its record.
 void rpqClose(Work* work, RMOH* object, std::int32_t closeOptions, std::int32_t* compCode,
               std::int32_t* reason);
