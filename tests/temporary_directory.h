@@ -37,3 +37,10 @@ class TemporaryDirectory {
  private:
   std::string path_;
 };
+
+// Where the process keeps its records, from the first call until it ends.
+inline const TemporaryDirectory& dataDirectory() {
+  static const TemporaryDirectory directory;
+  static const int set = setenv("ZVT_DATA_DIRECTORY", directory.path().c_str(), 1);
+  return set == 0 ? directory : throw std::filesystem::filesystem_error("setenv", {});
+}

@@ -23,7 +23,7 @@ const std::int32_t* handleToFind(const VerbRequest& verb) {
     case requestInquire: return verb.ObjectHandle;
     case requestSubscriptionRequest: return verb.SubscriptionHandle;
     case requestSubscribe: {
-      const bool isManaged = (verb.Sd->Options & KXSO_MANAGED) != 0;
+      const bool isManaged = verb.Sd != nullptr && (verb.Sd->Options & KXSO_MANAGED) != 0;
       return isGiven(verb.ObjectHandle) && !isManaged ? verb.ObjectHandle : nullptr;
     }
     case requestSpi:

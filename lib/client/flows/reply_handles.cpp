@@ -88,8 +88,7 @@ void closeAtQueueManager(VerbCall& call, std::int32_t serverHandle) {
 // In the table the object gets the handle that the application sees. There is no object without storage.
 bool enter(VerbCall& call, RMOH* object) {
   if (object == nullptr) {
-    rrxError2(&call.work->Error, channelNoStorage);
-    call.refuse(KXRC_STORAGE_SHORTAGE);
+    call.refuse(KXRC_STORAGE_SHORTAGE, rrxError2(&call.work->Error, channelNoStorage));
     return false;
   }
   std::int32_t compCode = KXCC_OK, reason = KXRC_NONE;

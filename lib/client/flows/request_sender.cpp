@@ -153,7 +153,7 @@ class RequestSegments {
 bool sendRequest(VerbCall& call, const RequestParts& parts, std::size_t replyLength) {
   RequestSegments segments(call);
   if (!segments.holds(parts.longestStructure())) call.refuse(KXRC_BUFFER_LENGTH_INVALID);
-  if (!segments.hasStorage()) call.refuse(KXRC_STORAGE_SHORTAGE);
+  if (!segments.hasStorage()) call.refuse(KXRC_STORAGE_SHORTAGE, channelNoStorage);
   if (call.failed()) return false;
 
   segments.begin(parts.length(), replyLength);

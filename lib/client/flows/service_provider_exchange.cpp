@@ -69,7 +69,7 @@ ResultCode exchange(const VerbCall& call, SegmentBuffer& request, std::uint32_t 
 void flow(VerbCall& call, const SpiBlocks& blocks) {
   const std::uint32_t size = call.session->MaxSize & ~3U;
   SegmentBuffer segment(call, size);
-  if (segment.data == nullptr) return call.refuse(KXRC_STORAGE_SHORTAGE);
+  if (segment.data == nullptr) return call.refuse(KXRC_STORAGE_SHORTAGE, channelNoStorage);
   SegmentWriter request(segment.data, size);
   if (!writeRequest(request, call, blocks)) return call.refuse(KXRC_BUFFER_LENGTH_INVALID);
 

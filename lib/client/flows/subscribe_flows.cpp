@@ -121,6 +121,7 @@ void takeSubscribeReply(VerbCall& call, const SubscribeParts& subscribe, Offered
 }  // namespace
 
 void subscribeFlow(VerbCall& call) {
+  if (call.verb.Sd == nullptr) return call.refuse(KXRC_SUBSCRIPTION_DESCRIPTOR_INVALID);
   const KXSD& descriptor = *call.verb.Sd;
   const std::size_t length = GetSDLength(descriptor.Version, call.compCode, call.reason);
   if (length == 0) return;

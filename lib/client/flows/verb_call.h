@@ -26,15 +26,14 @@ struct VerbCall {
   bool failed() const { return *compCode == KXCC_FAILED; }
 
   // The verb ends with this reason. What was sent and received so far was in order.
-  void refuse(std::int32_t why) {
+  void refuse(std::int32_t why, ResultCode code = rcOk) {
     *compCode = KXCC_FAILED;
     *reason = why;
+    failure = code;
   }
   // The exchange broke off: its conversation is of no use any more, whatever the reply had said so far.
-  void breakOff(ResultCode code) {
-    failure = code;
-    refuse(KXRC_CONNECTION_BROKEN);
-  }
+  // Without a code it was the partner that gave up.
+  void breakOff(ResultCode code) { refuse(KXRC_CONNECTION_BROKEN, code); }
 };
 
 }  // namespace kx

@@ -20,6 +20,7 @@
 #include "lib/client/session/session_record.h"
 #include "platform/channel/thread_work_area.h"
 #include "tests/queuemanager/raw_client.h"
+#include "tests/temporary_directory.h"
 
 // The other end of the conversation, whatever it is. Both speak in whole segments; an empty one means that
 // the partner is gone.
@@ -31,6 +32,7 @@ struct Partner {
 class FlowSession {
  public:
   explicit FlowSession(Partner partner) : partner_(std::move(partner)) {
+    dataDirectory();
     std::memcpy(conversation_.block.EyeCatcher, "CONV", 4);
     conversation_.owner = this;
     kx::CONV& conversation = conversation_.block;

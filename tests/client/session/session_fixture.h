@@ -24,14 +24,6 @@ void setField(char (&field)[size], std::string_view text) {
   text.copy(field, size);
 }
 
-// Where the process keeps its records, until it ends.
-inline const TemporaryDirectory& dataDirectory() {
-  static const TemporaryDirectory directory;
-  static const int set = setenv("ZVT_DATA_DIRECTORY", directory.path().c_str(), 1);
-  EXPECT_EQ(0, set);
-  return directory;
-}
-
 class SessionTest : public testing::Test {
  protected:
   SessionTest() {
