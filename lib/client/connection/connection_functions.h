@@ -12,6 +12,11 @@ enum ConnectionFunction : int {
   connectionDelete = 942,
   connectionCreate = 943,
   connectionInitThread = 944,
+  connectWorker = 950,
+  connectChannel = 951,
+  connectCheckDefinition = 952,
+  connectCopyTlsOptions = 953,
+  connectReadTable = 954,
 };
 
 }  // namespace kx
