@@ -3,6 +3,7 @@
 #include "lib/client/connection/connection_sessions.h"
 #include "lib/client/connection/connection_sharing.h"
 #include "lib/client/connection/connections.h"
+#include "lib/client/connection/conversation_classes.h"
 #include "lib/client/connection/object_handles.h"
 #include "lib/client/reconnect/reconnect.h"
 #include "platform/channel/thread_work_area.h"
@@ -45,6 +46,7 @@ void rccDeleteConnection(Work* work, RKXC* connection) {
   rccAwaitSharingConnects(connection);
   rccReleaseFailedSession(work, connection);
   rccReleaseSessionLocked(work, connection);
+  rcafReleaseConvClass(connection);
   if (isThreadBound(connection->Hconn)) leaveThread(work, connection);
   rccFreeObjectHandles(work, connection);
   if (connection->FailedReopen != nullptr) {

@@ -1,12 +1,17 @@
 #include "lib/client/session/session_record.h"
 
 #include <new>
+#include <string_view>
 
 #include "lib/client/compression/segment_compression.h"
 #include "platform/common/code_pages.h"
 #include "platform/common/trace.h"
 
 namespace kx {
+
+bool isSyncpointDefault(const RSES& session) {
+  return std::string_view(session.PartnerProductId, sizeof session.PartnerProductId).starts_with("KXJW");
+}
 
 RSES* newSession() {
   void* block = nullptr;

@@ -104,6 +104,9 @@ struct RSES {
   std::uint32_t GlobalMsgIndex = 0;       // index of the last whole message sent ahead
 };
 
+// With one kind of queue manager, gets and puts are in syncpoint unless they say otherwise.
+bool isSyncpointDefault(const RSES& session);
+
 RSES* newSession();  // none when there is no storage
 // Also frees the buffers that belong to this session alone.
 void freeSession(RSES* session);

@@ -34,6 +34,14 @@ void ccxSetMaxConvs(CONV* conversation, std::uint32_t count) {
   conversation->pPrimaryConv->MaxConvs = count;
 }
 
+void ccxSetConvClass(Work*, CONV* conversation, std::uint32_t convClass) {
+  conversation->pPrimaryConv->ConvClass = convClass;
+}
+
+std::int32_t ccxJoinConversation(Work*, CONV*, CONV**, const ChannelDefinition*) {
+  return operationNotSupported;
+}
+
 // With a socket of its own, the next segment is the answer.
 std::int32_t ccxExchange(Work* work, CONV* conversation, std::uint32_t length, char* segment,
                          std::uint32_t* replyLength, char** reply) {

@@ -1,0 +1,85 @@
+#include "lib/client/connection/socket_sharing.h"
+
+#include <algorithm>
+#include <memory>
+
+#include "lib/client/channels/channel_definition.h"
+#include "lib/client/connection/connection_sharing.h"
+#include "lib/client/exits/channel_exits.h"
+#include "lib/client/session/session_attributes.h"
+#include "lib/client/session/session_record.h"
+#include "lib/client/sharing/shared_connections.h"
+#include "platform/channel/thread_work_area.h"
+#include "platform/common/host_services.h"
+
+namespace kx {
+namespace {
+
+constinit std::mutex sharingMutex;  // guards what follows it
+ConfigurationBlock openersConfiguration;
+
+// Milliseconds that a connect waits for another one to open a socket.
+std::int32_t longestWait() {
+  static const std::int32_t wait = [] {
+    constexpr std::int32_t longestSeconds = 1000000;
+    std::int32_t seconds = 5;
+    xcsGetEnvironmentInteger("KXCONNWT", &seconds);
+    return std::clamp(seconds, 0, longestSeconds) * 1000;
+  }();
+  return wait;
+}
+
+// Another connection stays while it is looked at.
+struct EndSharingConnect {
+  void operator()(RKXC* connection) const { rccEndSharingConnect(connection); }
+};
+using SharedConnection = std::unique_ptr<RKXC, EndSharingConnect>;
+
+bool isJoinable(const RKXC& other, const RKXC& connection) {
+  return (other.Flags & (connEstablished | connBroken)) == connEstablished &&
+         other.ConvClassNumber == connection.ConvClassNumber &&
+         (other.ConnectOptions & KXCNO_ALL_CONVERSATIONS_SHARE) != 0;
+}
+
+SharedConnection findConnectionToJoin(const RKXC& connection) {
+  RKXC* established = nullptr;
+  RKXC* connecting = nullptr;
+  rccFindShareableConnection(&connection, &established, &connecting);
+  SharedConnection found(established != nullptr ? established : connecting);
+  if (connecting != nullptr) xcsWaitThreadEvent(connecting->ConnectEvent, longestWait());
+  if (found != nullptr && !isJoinable(*found, connection)) found.reset();
+  return found;
+}
+
+}  // namespace
+
+std::int32_t joinSharedSocket(Work* work, RKXC* connection, const ChannelDefinition& definition,
+                              SharingTurn* turn) {
+  const SharedConnection other = findConnectionToJoin(*connection);
+  if (other == nullptr) return 0;
+  *turn = SharingTurn(sharingMutex);
+  RSES* session = connection->pSess;
+  const std::int32_t result =
+      ccxJoinConversation(work, other->pSess->Conversation, &session->Conversation, &definition);
+  if (result != 0 || session->Conversation == nullptr) return result;
+
+  RSES* opener = session->Conversation->pPrimaryConv->pSess;
+  rmsCopySessionAttrs(session, opener);
+  session->PrimarySession = opener;
+  work->Flags |= workSharesSocket | workExitsSerialised;
+  work->Configuration = openersConfiguration;
+  if (const std::int32_t failure = rexBuildExitLists(session->Definition, work)) return failure;
+  return rexInitChannelExits(session->Definition, work, false);
+}
+
+void offerSocket(Work* work, RKXC* connection, SharingTurn* turn) {
+  const RSES* session = connection->pSess;
+  if (session->ConvPerSocket <= 1) connection->ConnectOptions &= ~KXCNO_ALL_CONVERSATIONS_SHARE;
+  if (!hasOption(session->Conversation, convShared)) return;
+  rmsCopySessionAttrs(session->PrimarySession, session);
+  ccxSetConvClass(work, session->Conversation, connection->ConvClassNumber);
+  if (!turn->owns_lock()) *turn = SharingTurn(sharingMutex);
+  openersConfiguration = work->Configuration;
+}
+
+}  // namespace kx

@@ -1,0 +1,280 @@
+#include <arpa/inet.h>
+#include <sys/socket.h>
+
+#include <filesystem>
+#include <thread>
+#include <vector>
+
+#include "lib/client/channels/channel_table.h"
+#include "lib/client/connection/connection_sessions.h"
+#include "lib/client/connection/saved_connect_options.h"
+#include "lib/client/connection/transaction_monitor.h"
+#include "platform/common/text.h"
+#include "platform/utilities/connect_options_copy.h"
+#include "tests/client/connection/connect_fixture.h"
+
+namespace kx {
+namespace {
+
+// Bound, but not listened on.
+class ClosedPort {
+ public:
+  ClosedPort() : socket_(::socket(AF_INET, SOCK_STREAM, 0)) {
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    socklen_t length = sizeof address;
+    bind(socket_, reinterpret_cast<sockaddr*>(&address), length);
+    getsockname(socket_, reinterpret_cast<sockaddr*>(&address), &length);
+    port_ = ntohs(address.sin_port);
+  }
+  ~ClosedPort() { close(socket_); }
+  ClosedPort(const ClosedPort&) = delete;
+  ClosedPort& operator=(const ClosedPort&) = delete;
+
+  std::string address() const { return "127.0.0.1(" + std::to_string(port_) + ")"; }
+
+ private:
+  int socket_;
+  int port_;
+};
+
+TEST_F(ConnectTest, TakesTheDefinitionOfTheOptions) {
+  KXCD definition = clientDefinition(queueManager.address());
+  KXCNO options = optionsFor(&definition);
+  const Connected connected = connect(&options, "STANDIN");
+  EXPECT_EQ(std::string_view(connected.record->AcceptedQMgrName, 8), "STANDIN ");
+  EXPECT_NE(std::string_view(reinterpret_cast<char*>(options.ConnectionId), 24), std::string(24, '\0'));
+  expectConnected(connected);
+  expectNothingLeft();
+}
+
+TEST_F(ConnectTest, TakesTheChannelOfTheEnvironment) {
+  const ClosedPort closed;
+  setenv("KXSERVER", ("TO.STANDIN/TCP/" + closed.address() + "," + queueManager.address()).c_str(), 1);
+  expectConnected(connect(nullptr));
+  expectNothingLeft();
+}
+
+TEST_F(ConnectTest, TriesOneAddressAfterTheOther) {
+  const ClosedPort first, second;
+  const std::string closed = first.address() + ", " + second.address();
+  expectConnected(connect(clientDefinition(closed + "," + queueManager.address())));
+  expectRefused(connect(clientDefinition(closed)), KXRC_HOST_NOT_AVAILABLE);
+}
+
+TEST_F(ConnectTest, FailsWithTheReasonOfWhatWentWrong) {
+  expectRefused(connect(clientDefinition(ClosedPort().address())), KXRC_HOST_NOT_AVAILABLE);
+  expectRefused(connect(clientDefinition("no.such.host.invalid(1414)")), KXRC_HOST_NOT_AVAILABLE);
+
+  using standin::Step;
+  const struct {
+    Step step;
+    standin::Fault fault;
+    std::int32_t reason;
+  } cases[] = {
+      {Step::initialData, {.close = standin::Close::beforeProcessing}, KXRC_HOST_NOT_AVAILABLE},
+      {Step::initialData, {.status = standin::Status{.code = 1}}, KXRC_CHANNEL_UNKNOWN},
+      {Step::initialData, {.status = standin::Status{.ends = true}}, KXRC_QUEUE_MANAGER_UNAVAILABLE},
+      {Step::connect, {.result = standin::Result{2, KXRC_SETUP_NOT_AUTHORISED}}, KXRC_SETUP_NOT_AUTHORISED},
+      {Step::connect, {.status = standin::Status{}}, KXRC_CONNECTION_BROKEN},
+      {Step::connect, {.close = standin::Close::afterProcessing}, KXRC_HOST_NOT_AVAILABLE},
+  };
+  for (const auto& [step, fault, reason] : cases) {
+    queueManager.failNext(step, fault);
+    expectRefused(connect(clientDefinition(queueManager.address())), reason);
+  }
+}
+
+// ---- Which channel ----
+
+class ChannelTableTest : public ConnectTest {
+ protected:
+  ChannelTableTest() {
+    setenv("KXCHLLIB", directory.path().c_str(), 1);
+    setenv("KXCHLTAB", "table", 1);
+  }
+
+  void define(const char* channel, const char* qmName, const std::string& address) {
+    ChannelDefinition definition = defaultChannelDefinition();
+    definition.Cd = clientDefinition(address, channel);
+    setField(definition.Cd.QMgrName, qmName);
+    ChannelTable* table = nullptr;
+    ASSERT_EQ(rcdOpenChannelTable(work(), TableUse::update, directory.file("table").c_str(), &table), 0);
+    EXPECT_EQ(rcdWriteChannelDef(work(), table, definition), 0);
+    rcdCloseChannelTable(work(), table);
+  }
+
+  // The channel that the connect took, or the reason why it took none.
+  std::string channelFor(const char* qmName, KXCNO* options = nullptr) {
+    const Connected connected = connect(options, qmName);
+    if (connected.record == nullptr) return std::to_string(connected.outcome.reason);
+    const std::string channel(fieldText(connected.record->pSess->Definition->Cd.ChannelName));
+    expectConnected(connected);
+    return channel;
+  }
+};
+
+TEST_F(ChannelTableTest, IsSearchedForTheQueueManager) {
+  define("A.OTHER", "QM2", queueManager.address());
+  define("B.DOWN", "QM1", ClosedPort().address());
+  define("C.UP", "QM1", queueManager.address());
+  EXPECT_EQ(channelFor("QM1"), "C.UP");
+  EXPECT_EQ(channelFor("*QM1"), "C.UP");
+  EXPECT_EQ(channelFor("QM2"), "A.OTHER");
+  EXPECT_EQ(channelFor("QM3"), std::to_string(KXRC_QUEUE_MANAGER_NAME_INVALID));
+  define("D.ANY", "*", queueManager.address());
+  EXPECT_EQ(channelFor("QM3"), "D.ANY") << "a changed table is read again";
+}
+
+TEST_F(ChannelTableTest, GivesTheChannelThatTheApplicationNames) {
+  define("A", "QM1", queueManager.address());
+  define("B", "QM1", queueManager.address());
+  KXCD definition = clientDefinition("", "B");
+  KXCNO options = optionsFor(&definition, KXCNO_DEFINITION_SELECTS_CHANNEL);
+  EXPECT_EQ(channelFor("QM1", &options), "B");
+  setField(definition.ChannelName, "C");
+  EXPECT_EQ(channelFor("QM1", &options), std::to_string(KXRC_QUEUE_MANAGER_NAME_INVALID));
+
+  options.Options = KXCNO_DEFINITION_FOR_OUTPUT;
+  EXPECT_EQ(channelFor("QM1", &options), "A");
+  EXPECT_EQ(fieldText(definition.ChannelName), "A");
+}
+
+TEST_F(ChannelTableTest, MayBeNamedInTheOptions) {
+  define("A", "*", queueManager.address());
+  const std::string path = directory.file("elsewhere");
+  std::filesystem::rename(directory.file("table"), path);
+  KXCNO options = optionsFor(nullptr);
+  options.ChannelTableUrlPtr = path.data();
+  options.ChannelTableUrlLength = static_cast<std::int32_t>(path.size());
+  EXPECT_EQ(channelFor("QM1", &options), "A");
+  EXPECT_EQ(channelFor("QM1"), std::to_string(KXRC_QUEUE_MANAGER_NAME_INVALID));
+}
+
+TEST_F(ConnectTest, TakesTheChannelsOfAPreconnectExit) {
+  static KXCD definition;
+  static KXCD* definitions[] = {&definition};
+  definition = clientDefinition(queueManager.address());
+  preconnectHook.start = [](PreconnectContext* context, const KXIEP*, char* name, KXCNO*, std::int32_t*,
+                            std::int32_t*) {
+    std::strcpy(name, "QM1");
+    *context = {definitions, 1};
+  };
+  const Connected connected = connect(nullptr, "ALIAS");
+  EXPECT_EQ(std::string_view(connected.record->QMgrName, 4), "QM1 ");
+  expectConnected(connected);
+  definition.ChannelType = KXCHT_SENDER;
+  expectRefused(connect(nullptr, "ALIAS"), KXRC_CHANNEL_DEFINITION_INVALID);
+}
+
+// ---- Who connects ----
+
+TEST_F(ConnectTest, LogsOnWithUserAndPassword) {
+  standin::QueueManager guarded({.user = "alice", .password = "secret"});
+  KXCD definition = clientDefinition(guarded.address());
+  KXCNO options = optionsFor(&definition);
+  KXCSP security = KXCSP_DEFAULT;
+  options.SecurityParmsPtr = &security;
+  security.AuthenticationType = KXAUTH_USER_ID_AND_PASSWORD;
+  security.UserIdPtr = "alice";
+  security.UserIdLength = 5;
+  security.PasswordPtr = "secret";
+  security.PasswordLength = 6;
+  expectConnected(connect(&options));
+  security.PasswordPtr = "sacred";
+  expectRefused(connect(&options), KXRC_CHANNEL_NOT_AVAILABLE);
+
+  guarded.failNext(standin::Step::initialData, {.status = standin::Status{.ends = true}});
+  expectRefused(connect(&options), KXRC_QUEUE_MANAGER_UNAVAILABLE);
+  EXPECT_EQ(guarded.requests(standin::Step::authentication), 2) << "a closed channel gets no password";
+  EXPECT_TRUE(guarded.waitUntil([](const auto& now) { return now.sockets == 0; }));
+  EXPECT_EQ(guarded.problems(), "");
+}
+
+// ---- Connecting again ----
+
+TEST_F(ConnectTest, FindsTheConnectionThatTheThreadHas) {
+  const Connected first = connect(clientDefinition(queueManager.address()));
+  const Connected second = connect(clientDefinition(queueManager.address()));
+  EXPECT_EQ(second.outcome, (Outcome{KXCC_WARNING, KXRC_ALREADY_CONNECTED}));
+  EXPECT_EQ(second.record, first.record);
+  EXPECT_EQ(queueManager.counters().connects, 1);
+
+  first.record->Flags |= connBroken;
+  const Connected third = connect(clientDefinition(queueManager.address()));
+  EXPECT_EQ(third.record, first.record);
+  expectConnected(third);
+  expectNothingLeft();
+}
+
+// All that the options led to is gone or changed by then.
+TEST_F(ConnectTest, NeedsOnlyItsOwnCopyToConnectAgain) {
+  standin::QueueManager guarded({.user = "alice", .password = "secret"});
+  const auto connectOnce = [&] {
+    KXCD definition = clientDefinition(guarded.address());
+    std::string peerName = "CN=standin", user = "alice", password = "secret";
+    std::string exits(KX_EXIT_NAME_LENGTH, ' '), exitData(KX_EXIT_DATA_LENGTH, ' ');
+    KXCNO options = optionsFor(&definition);
+    KXCSP security = KXCSP_DEFAULT;
+    definition.SSLPeerNamePtr = peerName.data();
+    definition.SSLPeerNameLength = static_cast<std::int32_t>(peerName.size());
+    definition.SendExitsDefined = 1;
+    definition.SendExitPtr = exits.data();
+    definition.SendUserDataPtr = exitData.data();
+    options.SecurityParmsPtr = &security;
+    security.AuthenticationType = KXAUTH_USER_ID_AND_PASSWORD;
+    security.UserIdPtr = user.data();
+    security.UserIdLength = 5;
+    security.PasswordPtr = password.data();
+    security.PasswordLength = 6;
+    const Connected connected = connect(&options);
+    std::memset(&definition, '?', sizeof definition);
+    std::memset(&security, '?', sizeof security);
+    return connected;
+  };
+  const Connected connected = connectOnce();
+  ASSERT_EQ(connected.outcome, done);
+
+  RKXC* record = connected.record;
+  record->Flags |= connReconnecting;
+  rccReleaseSessionLocked(work(), record);
+  const ConnectRequest again{
+      .QMgrName = record->QMgrName, .Options = &record->SavedOptions->Options, .Connection = record};
+  guarded.stop();
+  EXPECT_EQ(connectTo(work(), again).outcome, failed(KXRC_HOST_NOT_AVAILABLE));
+  EXPECT_EQ(connectionsInTable(), 1) << "the next attempt needs the connection";
+  guarded.start();
+  EXPECT_EQ(connectTo(work(), again).outcome, done);
+  record->Flags &= ~connReconnecting;
+  expectConnected(connected);
+}
+
+TEST_F(ConnectTest, TellsTheTransactionMonitor) {
+  transactionMonitor = [](std::int32_t, std::int32_t* compCode, std::int32_t* reason) {
+    *compCode = KXCC_WARNING;
+    *reason = KXRC_RESOURCE_UNAVAILABLE;
+  };
+  expectConnected(connect(clientDefinition(queueManager.address())),
+                  {KXCC_WARNING, KXRC_RESOURCE_UNAVAILABLE});
+  transactionMonitor = [](std::int32_t, std::int32_t* compCode, std::int32_t* reason) {
+    *compCode = KXCC_FAILED;
+    *reason = KXRC_RESOURCE_UNAVAILABLE;
+  };
+  expectRefused(connect(clientDefinition(queueManager.address())), KXRC_RESOURCE_UNAVAILABLE);
+}
+
+TEST_F(ConnectTest, WorksForManyThreadsAtOnce) {
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 8; ++i)
+    threads.emplace_back([&, i] {
+      const std::int32_t sharing = i % 2 == 0 ? KXCNO_HANDLE_SHARE_NONE : KXCNO_HANDLE_SHARE_BLOCK;
+      for (int round = 0; round < 10; ++round)
+        expectConnected(connect(clientDefinition(queueManager.address()), sharing));
+    });
+  for (std::thread& thread : threads) thread.join();
+  expectNothingLeft();
+}
+
+}  // namespace
+}  // namespace kx
