@@ -34,9 +34,11 @@ ClientSocket::~ClientSocket() {
   close(wakeUp_);
 }
 
-ClientSocket::Arrival ClientSocket::receive(std::span<const std::uint8_t>& segment,
+ClientSocket::Arrival ClientSocket::receive(std::span<std::uint8_t>& segment,
                                             std::optional<Clock::time_point> until) {
-  while (!nextHeld(segment)) {
+  while (true) {
+    if (isShutDown_) return Arrival::closed;
+    if (nextHeld(segment)) return Arrival::segment;
     if (until) {
       Arrival arrival = waitForInput(*until);
       if (arrival != Arrival::segment) return arrival;
@@ -46,21 +48,16 @@ ClientSocket::Arrival ClientSocket::receive(std::span<const std::uint8_t>& segme
     if (count <= 0) return Arrival::closed;
     end_ += static_cast<std::size_t>(count);
   }
-  return Arrival::segment;
 }
 
 // Hands out a segment that is complete, or makes room for the rest of it.
-bool ClientSocket::nextHeld(std::span<const std::uint8_t>& segment) {
+bool ClientSocket::nextHeld(std::span<std::uint8_t>& segment) {
   std::size_t held = end_ - begin_;
   std::size_t length = sizeof(SegmentHeader);
   if (held >= sizeof(SegmentHeader)) {
     SegmentHeader header = headerOf({buffer_.data() + begin_, held});
-    if (std::memcmp(header.eyeCatcher, "TSH ", 4) != 0)
-      throw ProtocolError("a segment does not begin with \"TSH \"");
+    checkHeader(header);
     length = bigEndian(header.length);
-    if (length < sizeof header || length > LongestSegment) {
-      throw ProtocolError("a segment has the length " + std::to_string(length));
-    }
     if (held >= length) {
       segment = {buffer_.data() + begin_, length};
       begin_ += length;
@@ -74,6 +71,17 @@ bool ClientSocket::nextHeld(std::span<const std::uint8_t>& segment) {
     if (length > buffer_.size()) buffer_.resize(length);
   }
   return false;
+}
+
+void ClientSocket::checkHeader(const SegmentHeader& header) const {
+  std::string_view form(header.eyeCatcher, sizeof header.eyeCatcher);
+  bool known = isShared_ ? form == AddressedForm || form == ControlForm : form == PlainForm;
+  if (!known) throw ProtocolError("a segment begins with \"" + std::string(form) + "\"");
+  std::size_t length = bigEndian(header.length);
+  std::size_t shortest = sizeof header + (form == AddressedForm ? AddressGrowth : 0);
+  if (length < shortest || length > LongestSegment) {
+    throw ProtocolError("a segment has the length " + std::to_string(length));
+  }
 }
 
 ClientSocket::Arrival ClientSocket::waitForInput(Clock::time_point until) {
@@ -93,6 +101,7 @@ ClientSocket::Arrival ClientSocket::waitForInput(Clock::time_point until) {
 }
 
 bool ClientSocket::send(std::span<const std::uint8_t> bytes) {
+  std::lock_guard lock(sending_);
   while (!bytes.empty()) {
     ssize_t count = ::send(socket_, bytes.data(), bytes.size(), MSG_NOSIGNAL);
     if (count < 0 && errno == EINTR) continue;
@@ -108,6 +117,7 @@ void ClientSocket::wake() {
 }
 
 void ClientSocket::shutDown() {
+  isShutDown_ = true;
   shutdown(socket_, SHUT_RDWR);
 }
 

@@ -1,17 +1,20 @@
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <cstdint>
+#include <mutex>
 #include <optional>
 #include <span>
 #include <vector>
+
+#include "tests/queuemanager/wire.h"
 
 namespace standin {
 
 using Clock = std::chrono::steady_clock;
 
-// The socket of a client: segments in, bytes out. One thread reads and writes; any thread may wake or break
-// it.
+// The socket of a client: segments in, bytes out. One thread reads; any thread may write, wake or break it.
 class ClientSocket {
  public:
   explicit ClientSocket(int descriptor);
@@ -23,19 +26,27 @@ class ClientSocket {
 
   // Waits for the next segment, which stays valid until the next call. With a time it also ends when that has
   // come, and when the socket is woken.
-  Arrival receive(std::span<const std::uint8_t>& segment, std::optional<Clock::time_point> until);
+  Arrival receive(std::span<std::uint8_t>& segment, std::optional<Clock::time_point> until);
+
+  // Several conversations use it from now on, which changes the headers of all segments.
+  void share() { isShared_ = true; }
+  bool isShared() const { return isShared_; }
 
   bool send(std::span<const std::uint8_t> bytes);
 
   void wake();
-  void shutDown();
+  void shutDown();  // nothing more is received, not even what is here already
 
  private:
-  bool nextHeld(std::span<const std::uint8_t>& segment);
+  bool nextHeld(std::span<std::uint8_t>& segment);
+  void checkHeader(const SegmentHeader& header) const;
   Arrival waitForInput(Clock::time_point until);
 
   int socket_;
   int wakeUp_;
+  std::atomic<bool> isShared_ = false;
+  std::atomic<bool> isShutDown_ = false;
+  std::mutex sending_;
   std::vector<std::uint8_t> buffer_;
   std::size_t begin_ = 0;  // of what is held and not yet handed out
   std::size_t end_ = 0;

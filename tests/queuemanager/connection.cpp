@@ -1,185 +1,83 @@
 #include "tests/queuemanager/connection.h"
 
 #include <algorithm>
-#include <utility>
+#include <map>
 
-#include "tests/queuemanager/session_start.h"
-#include "tests/queuemanager/verbs.h"
+#include "tests/queuemanager/dialogue.h"
 
 namespace standin {
 
 namespace {
 
-constexpr std::size_t LongestRequest = 128 * 1024 * 1024;
-
-struct LateReply {
-  Bytes bytes;
-  Clock::time_point due;
-  std::optional<std::size_t> breakOffAfter;
-};
-
 struct Connection {
   Core& core;
   ClientSocket& socket;
-  Conversation conversation;
-  bool open = true;
+  Heartbeats heartbeats = {};
+  std::map<std::uint32_t, Dialogue> dialogues = {};  // by conversation; a socket that is not shared has one
   std::uint8_t lastType = 0;
-
-  // A request that comes in several segments.
-  Bytes gathered = {};
-  std::vector<std::size_t> cuts = {};
-  std::uint8_t gatheredType = 0;
-
-  int heartbeatsOut = 0;  // and not answered yet
-  Clock::time_point nextHeartbeat = {};
-  std::optional<LateReply> lateReply = {};
 };
 
-void send(Connection& connection, std::span<const std::uint8_t> bytes) {
-  if (!connection.socket.send(bytes)) connection.open = false;
+Dialogue& addDialogue(Connection& connection, std::uint32_t identifier) {
+  Dialogue dialogue{connection.heartbeats, identifier, {connection.core, connection.socket}};
+  return connection.dialogues.emplace(identifier, std::move(dialogue)).first->second;
 }
 
-void sendHeartbeat(Connection& connection) {
-  ++connection.heartbeatsOut;
-  send(connection, singleSegment(SegmentHeartbeat, FlagAnswerWanted, connection.conversation.ccsid));
+// All conversations of a socket run on what the first one has agreed to.
+const Conversation& anyConversation(const Connection& connection) {
+  return connection.dialogues.begin()->second.conversation;
 }
 
-void sendReply(Connection& connection, std::span<const std::uint8_t> reply,
-               std::optional<std::size_t> breakOffAfter) {
-  if (breakOffAfter) reply = reply.first(std::min(reply.size(), *breakOffAfter));
-  send(connection, reply);
-  if (breakOffAfter) connection.open = false;
+void startConversation(Connection& connection, const SocketAction& action) {
+  const Conversation& other = anyConversation(connection);
+  expect(action.conversation % 2 == 1 && !connection.dialogues.contains(action.conversation),
+         "a conversation starts with a wrong identifier");
+  expect(connection.dialogues.size() < other.agreed.conversationsPerSocket,
+         "there are more conversations on the socket than agreed");
+  Fault fault = connection.core.faults.take(static_cast<std::uint8_t>(Step::startConversation));
+  if (fault.close == Close::beforeProcessing) return connection.socket.shutDown();
+
+  Dialogue& dialogue = addDialogue(connection, action.conversation);
+  Conversation& conversation = dialogue.conversation;
+  conversation.agreed = other.agreed;
+  std::memcpy(conversation.clientRandom, other.clientRandom, sizeof other.clientRandom);
+  conversation.ccsid = other.ccsid;
+  conversation.userId = other.userId;
+  conversation.started = true;
+  deliver(dialogue, 0, startedSegment(action.conversation, conversation.ccsid), fault);
+
+  // Without the answer that it expects the client gives the conversation up, and does not tell.
+  bool refused = fault.noReply || fault.edit || (fault.status && fault.status->code != 0);
+  if (refused) connection.dialogues.erase(action.conversation);
 }
 
-Bytes substitute(Connection& connection, Bytes reply, const Fault& fault) {
-  std::uint16_t ccsid = connection.conversation.ccsid;
-  if (fault.status) return statusSegment(ccsid, *fault.status);
-  if (!fault.securityMessage) return reply;
-  connection.conversation.answerAfterSecurity = std::move(reply);
-  auto length = static_cast<std::uint32_t>(fault.securityMessage->size());
-  Bytes data(sizeof length);
-  std::memcpy(data.data(), &length, sizeof length);
-  data.insert(data.end(), fault.securityMessage->begin(), fault.securityMessage->end());
-  return singleSegment(SegmentSecurity, FlagAnswerWanted, ccsid, data.data(), data.size());
-}
-
-void setResult(Bytes& reply, Result result) {
-  std::memcpy(reply.data() + sizeof(SegmentHeader) + offsetof(ApiHeader, completionCode), &result,
-              sizeof result);
-}
-
-void shorten(Bytes& segment, std::size_t length) {
-  segment.resize(length);
-  std::uint32_t stated = bigEndian(static_cast<std::uint32_t>(length));
-  if (length >= offsetof(SegmentHeader, byteOrder)) {
-    std::memcpy(segment.data() + offsetof(SegmentHeader, length), &stated, sizeof stated);
+void stopConversation(Connection& connection, const SocketAction& action) {
+  auto ended = connection.dialogues.find(action.conversation);
+  expect(ended != connection.dialogues.end(), "a conversation ends that does not exist");
+  std::uint16_t ccsid = ended->second.conversation.ccsid;
+  endConversation(ended->second.conversation, false);
+  connection.dialogues.erase(ended);
+  Fault fault = connection.core.faults.take(static_cast<std::uint8_t>(Step::endConversation));
+  if (fault.noReply) return;
+  if (action.answerWanted) {
+    connection.socket.send(socketAction({Action::endConversation, action.conversation}, ccsid));
   }
+  if (connection.dialogues.empty()) connection.socket.shutDown();
 }
 
-// Sends the reply with everything that a test wants wrong with it.
-void deliver(Connection& connection, Bytes reply, const Fault& fault) {
-  if (fault.close == Close::afterProcessing) {
-    connection.open = false;
-    return;
+void takeAction(Connection& connection, std::span<const std::uint8_t> segment) {
+  constexpr int FirstActionStep = 0x40;
+  SocketAction action = readSocketAction(segment);
+  connection.core.journal.request(
+      static_cast<std::uint8_t>(FirstActionStep + static_cast<int>(action.action)), segment);
+  switch (action.action) {
+    case Action::startConversation: return startConversation(connection, action);
+    case Action::endConversation: return stopConversation(connection, action);
+    case Action::requestKeyReset:
+      connection.socket.send(socketAction({Action::resetKey}, anyConversation(connection).ccsid));
+      return;
+    case Action::keyResetDone: return;
+    default: throw ProtocolError("a client sends a socket action that is not its own");
   }
-  if (fault.result && reply.size() >= FirstPart) setResult(reply, *fault.result);
-  reply = substitute(connection, std::move(reply), fault);
-  if (reply.empty()) return;
-  if (fault.edit) fault.edit(reply);
-  if (fault.shortenTo) shorten(reply, *fault.shortenTo);
-  for (int i = 0; i < fault.heartbeats; ++i) sendHeartbeat(connection);
-  if (fault.delay.count() > 0) {
-    connection.lateReply = LateReply{std::move(reply), Clock::now() + fault.delay, fault.breakOffAfter};
-    return;
-  }
-  sendReply(connection, reply, fault.breakOffAfter);
-}
-
-Bytes process(Connection& connection, const Flow& request, const Fault& fault) {
-  Conversation& conversation = connection.conversation;
-  switch (request.type) {
-    case SegmentInitial: return answerInitialData(conversation, request.bytes, fault);
-    case SegmentUserIdentifier: takeUserIdentifier(conversation, request.bytes); return {};
-    case SegmentAuthentication: return answerAuthentication(conversation, request.bytes);
-    default: return answerVerb(conversation, request, fault);
-  }
-}
-
-std::chrono::seconds heartbeatInterval(const Connection& connection) {
-  return std::chrono::seconds(connection.conversation.agreed.heartbeatInterval);
-}
-
-void takeRequest(Connection& connection, const Flow& request) {
-  Conversation& conversation = connection.conversation;
-  expect(connection.heartbeatsOut == 0, "a heartbeat was not answered");
-  expect(!conversation.waitingGet && !connection.lateReply,
-         "a request comes before the reply to the last one");
-  expect(conversation.started || request.type == SegmentInitial, "a request comes before the initial data");
-  Fault fault = connection.core.faults.take(request.type);
-  if (fault.close == Close::beforeProcessing) {
-    connection.open = false;
-    return;
-  }
-  Bytes reply = process(connection, request, fault);
-  if (conversation.waitingGet) {
-    connection.nextHeartbeat = Clock::now() + heartbeatInterval(connection);
-    return;
-  }
-  deliver(connection, std::move(reply), fault);
-}
-
-void takeVerbSegment(Connection& connection, const SegmentHeader& header,
-                     std::span<const std::uint8_t> segment) {
-  bool first = header.flags & FlagFirst;
-  bool last = header.flags & FlagLast;
-  expect(first == connection.gathered.empty(), "the segments of a request are not marked as they must be");
-  if (first) connection.core.journal.request(header.type, segment);
-  if (first && last) return takeRequest(connection, {header.type, segment, {}});
-
-  if (first) {
-    connection.gatheredType = header.type;
-    connection.cuts.clear();
-    expect(segment.size() >= FirstPart, "the first segment of a request is too short");
-    std::size_t announced = bigEndian(apiHeaderOf({header.type, segment, {}}).callLength);
-    connection.gathered.reserve(std::min(announced, LongestRequest));
-  } else {
-    expect(header.type == connection.gatheredType, "the segments of a request have different types");
-    connection.cuts.push_back(connection.gathered.size());
-    segment = segment.subspan(sizeof header);
-  }
-  connection.gathered.insert(connection.gathered.end(), segment.begin(), segment.end());
-  if (!last) return;
-  Bytes request = std::move(connection.gathered);
-  connection.gathered.clear();
-  takeRequest(connection, {header.type, request, std::move(connection.cuts)});
-}
-
-void takeHeartbeat(Connection& connection, const SegmentHeader& header) {
-  if (header.flags & FlagAnswerWanted) {
-    send(connection, singleSegment(SegmentHeartbeat, 0, connection.conversation.ccsid));
-    return;
-  }
-  expect(connection.heartbeatsOut > 0, "a heartbeat is answered that was not sent");
-  --connection.heartbeatsOut;
-}
-
-// The client ends the session, or its part of a security exchange. At the lowest levels a session ends
-// without a disconnect.
-void takeStatus(Connection& connection, const SegmentHeader& header) {
-  if (header.flags & FlagChannelEnds) {
-    if (connection.conversation.agreed.level <= 3) endConversation(connection.conversation, true);
-    connection.open = false;
-    return;
-  }
-  expect(!connection.conversation.answerAfterSecurity.empty(),
-         "a status comes that does not end the session");
-  connection.conversation.answerAfterSecurity.clear();
-}
-
-void takeSecurity(Connection& connection) {
-  Bytes answer = std::exchange(connection.conversation.answerAfterSecurity, {});
-  expect(!answer.empty(), "a security message comes without being asked for");
-  send(connection, answer);
 }
 
 void checkHeader(const Conversation& conversation, const SegmentHeader& header, std::size_t length) {
@@ -191,63 +89,60 @@ void checkHeader(const Conversation& conversation, const SegmentHeader& header, 
          "a segment is longer than agreed");
 }
 
-void takeSegment(Connection& connection, std::span<const std::uint8_t> segment) {
+void takeNext(Connection& connection, std::span<std::uint8_t> segment) {
+  if (connection.dialogues.empty()) return;  // all have ended, and a test keeps the socket open
+  std::string_view form(reinterpret_cast<const char*>(segment.data()), PlainForm.size());
+  bool isOfSocket = form == ControlForm;
+  Address address = form == AddressedForm ? takeAddress(segment) : Address();
   SegmentHeader header = headerOf(segment);
   connection.lastType = header.type;
-  if (connection.conversation.ccsid == 0) connection.conversation.ccsid = header.ccsid;
-  checkHeader(connection.conversation, header, segment.size());
-  if (isVerb(header.type)) return takeVerbSegment(connection, header, segment);
-  connection.core.journal.request(header.type, segment);
-  switch (header.type) {
-    case SegmentInitial:
-    case SegmentUserIdentifier:
-    case SegmentAuthentication: return takeRequest(connection, {header.type, segment, {}});
-    case SegmentHeartbeat: return takeHeartbeat(connection, header);
-    case SegmentStatus: return takeStatus(connection, header);
-    case SegmentSecurity: return takeSecurity(connection);
-    default: throw ProtocolError("a segment has the type " + std::to_string(header.type));
+
+  auto dialogue = isOfSocket ? connection.dialogues.begin() : connection.dialogues.find(address.conversation);
+  expect(dialogue != connection.dialogues.end(), "a segment comes for a conversation that does not exist");
+  Conversation& conversation = dialogue->second.conversation;
+  if (conversation.ccsid == 0) conversation.ccsid = header.ccsid;
+  checkHeader(conversation, header, segment.size());
+
+  bool isHeartbeat = header.type == SegmentHeartbeat && isOfSocket == connection.socket.isShared();
+  if (isHeartbeat) {
+    connection.core.journal.request(header.type, segment);
+    return takeHeartbeat(connection.heartbeats, conversation, header);
   }
+  if (!isOfSocket) return takeSegment(dialogue->second, address.request, segment);
+  expect(header.type == SegmentSocketAction, "a segment of the socket is neither a heartbeat nor an action");
+  takeAction(connection, segment);
 }
 
 // When there is something to do though the client sends nothing.
 std::optional<Clock::time_point> nextTime(const Connection& connection) {
-  if (connection.lateReply) return connection.lateReply->due;
-  if (!connection.conversation.waitingGet) return {};
-  Clock::time_point until = connection.conversation.waitingGet->until;
-  return heartbeatInterval(connection).count() == 0 ? until : std::min(until, connection.nextHeartbeat);
-}
-
-void goOn(Connection& connection) {
-  if (connection.lateReply && Clock::now() >= connection.lateReply->due) {
-    LateReply late = *std::exchange(connection.lateReply, {});
-    return sendReply(connection, late.bytes, late.breakOffAfter);
+  std::optional<Clock::time_point> next;
+  for (const auto& [identifier, dialogue] : connection.dialogues) {
+    std::optional<Clock::time_point> time = nextTime(dialogue);
+    if (time) next = std::min(*time, next.value_or(*time));
   }
-  if (!connection.conversation.waitingGet) return;
-  Fault fault = connection.conversation.waitingGet->fault;
-  Bytes reply = retryGet(connection.conversation);
-  if (!reply.empty()) return deliver(connection, std::move(reply), fault);
-  if (heartbeatInterval(connection).count() == 0 || Clock::now() < connection.nextHeartbeat) return;
-  sendHeartbeat(connection);
-  connection.nextHeartbeat += heartbeatInterval(connection);
+  return next;
 }
 
 }  // namespace
 
 void serveClient(Core& core, ClientSocket& socket) {
-  Connection connection{core, socket, {core, socket}};
-  std::span<const std::uint8_t> segment;
+  Connection connection{core, socket};
+  addDialogue(connection, Address().conversation);
+  std::span<std::uint8_t> segment;
   try {
-    while (connection.open) {
-      switch (socket.receive(segment, nextTime(connection))) {
-        case ClientSocket::Arrival::segment: takeSegment(connection, segment); break;
-        case ClientSocket::Arrival::closed: connection.open = false; break;
-        default: goOn(connection);
+    ClientSocket::Arrival arrival;
+    while ((arrival = socket.receive(segment, nextTime(connection))) != ClientSocket::Arrival::closed) {
+      core.stalled.wait(true);
+      if (arrival == ClientSocket::Arrival::segment) {
+        takeNext(connection, segment);
+      } else {
+        for (auto& [identifier, dialogue] : connection.dialogues) goOn(dialogue);
       }
     }
   } catch (const ProtocolError& error) {
     core.journal.problem("segment type " + std::to_string(connection.lastType) + ": " + error.what());
   }
-  endConversation(connection.conversation, false);
+  for (auto& [identifier, dialogue] : connection.dialogues) endConversation(dialogue.conversation, false);
 }
 
 }  // namespace standin

@@ -114,7 +114,8 @@ void stopWaiting(Conversation& conversation) {
   if (!conversation.waitingGet) return;
   {
     std::lock_guard lock(conversation.core.queues.mutex);
-    std::erase(conversation.waitingGet->queue->waiting, &conversation.socket);
+    auto& waiting = conversation.waitingGet->queue->waiting;  // perhaps twice, for two conversations
+    waiting.erase(std::find(waiting.begin(), waiting.end(), &conversation.socket));
   }
   conversation.waitingGet.reset();
   conversation.core.journal.count(&Counters::waitingGets, -1);
@@ -124,6 +125,7 @@ ReplyWriter replyTo(const Conversation& conversation, std::uint8_t requestType, 
                     std::int32_t handle, const Fault& fault) {
   std::size_t segmentSize = conversation.agreed.maxSegmentSize;
   if (fault.segmentSize != 0) segmentSize = std::min(segmentSize, fault.segmentSize);
+  segmentSize -= segmentSize % 4;  // no fill in the middle of a reply
   ReplyWriter reply(requestType + ReplyToVerb, conversation.ccsid, segmentSize);
   ApiHeader header{0, result.completionCode, result.reason, handle};
   reply.bytes(&header, sizeof header);

@@ -43,6 +43,7 @@ struct Core {
   std::map<std::string, std::shared_ptr<Branch>> branches;  // guarded as well
   Journal journal;
   FaultList faults;
+  std::atomic<bool> stalled = false;
 
  private:
   const std::int64_t startTime_;

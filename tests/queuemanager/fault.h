@@ -12,14 +12,18 @@ namespace standin {
 
 using Bytes = std::vector<std::uint8_t>;
 
-// What a client asks for, by the type of the segment that asks. The end of a session and a heartbeat have no
-// reply that could go wrong; they can only be looked at.
+// What a client asks for, by the type of the segment that asks, and for the actions on a shared socket by
+// 0x40 and the action. The end of a session can only be looked at; a heartbeat can also stay without reply.
 enum class Step : std::uint8_t {
   initialData = 0x01,
   sessionEnd = 0x05,
   userIdentifier = 0x08,
   heartbeat = 0x09,
   authentication = 0x0A,
+  startConversation = 0x41,
+  endConversation = 0x42,
+  requestKeyReset = 0x44,
+  keyResetDone = 0x46,
   connect = 0x81,
   disconnect = 0x82,
   open = 0x83,
@@ -99,12 +103,13 @@ struct Fault {
   // The reply comes late, or with something before it.
   std::chrono::milliseconds delay = {};
   int heartbeats = 0;
+  bool noReply = false;  // it never comes, and the socket stays open
 
   // The reply comes in segments of at most this size, which is 512 or more.
   std::size_t segmentSize = 0;
 
-  // The reply is malformed: wrong numbers; any change of its bytes; a single segment cut to this length,
-  // which its header then gives.
+  // The reply is malformed: wrong numbers; any change of the bytes that go out; a single segment cut to this
+  // length, which its header then gives.
   std::map<Field, std::int32_t> numbers = {};
   std::function<void(Bytes&)> edit = {};
   std::optional<std::size_t> shortenTo = {};

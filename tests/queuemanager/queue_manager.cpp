@@ -106,6 +106,7 @@ void QueueManager::stop() {
   shutdown(state_->listener, SHUT_RDWR);
   state_->acceptor.join();
   close(std::exchange(state_->listener, -1));
+  resume();
   breakConnections();
   for (Client& client : state_->clients) client.thread.join();
   state_->clients.clear();
@@ -162,6 +163,22 @@ std::vector<Message> QueueManager::messages(const std::string& queue) const {
 
 void QueueManager::failNext(Step step, Fault fault) {
   state_->core.faults.add(step, std::move(fault));
+}
+
+void QueueManager::sendUnasked(const Bytes& segments) {
+  std::lock_guard lock(state_->mutex);
+  for (Client& client : state_->clients) {
+    if (client.socket.isShared()) client.socket.send(segments);
+  }
+}
+
+void QueueManager::stall() {
+  state_->core.stalled = true;
+}
+
+void QueueManager::resume() {
+  state_->core.stalled = false;
+  state_->core.stalled.notify_all();
 }
 
 std::string QueueManager::problems() const {

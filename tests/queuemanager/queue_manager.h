@@ -36,6 +36,7 @@ struct Options {
   int level = 13;
   std::uint32_t maxSegmentSize = 0x7FFFFFFF;
   std::uint32_t maxMessageLength = 0x7FFFFFFF;
+  std::uint32_t conversationsPerSocket = 0;  // 0: every conversation has a socket for itself
   std::int32_t capabilities = 0;  // of the connect reply; 1: the queue manager offers returned names at open
 
   Attributes attributes = {};  // of the queue manager itself
@@ -92,6 +93,13 @@ class QueueManager {
   std::vector<Message> messages(const std::string& queue) const;  // those that a get could take now
 
   void failNext(Step step, Fault fault);
+
+  // Sends the bytes on every socket that conversations share (shared_socket.h makes some).
+  void sendUnasked(const Bytes& segments);
+
+  // From now on it neither reads nor writes, as if its machine had died, until it resumes or stops.
+  void stall();
+  void resume();
 
   // What clients sent that the protocol does not allow, a line each.
   std::string problems() const;

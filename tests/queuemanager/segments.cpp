@@ -4,14 +4,6 @@
 
 namespace standin {
 
-namespace {
-
-constexpr std::size_t fillAfter(std::size_t length) {
-  return (4 - length % 4) % 4;
-}
-
-}  // namespace
-
 std::span<const std::uint8_t> FlowReader::bytes(std::size_t length) {
   if (length > flow_.bytes.size() - at_) {
     throw ProtocolError("the request ends " + std::to_string(length - (flow_.bytes.size() - at_)) +
@@ -32,11 +24,12 @@ std::string FlowReader::text(const StringDescriptor& text, std::size_t structure
   std::string value(taken.begin(), taken.end());
   auto next = std::upper_bound(flow_.cuts.begin(), flow_.cuts.end(), at_);
   std::size_t segmentEnd = next == flow_.cuts.end() ? flow_.bytes.size() : *next;
-  std::size_t fill = std::min(fillAfter(at_ - segmentStart()), segmentEnd - at_);
-  for (std::uint8_t byte : bytes(fill)) {
-    if (byte != 0) throw ProtocolError("the fill after a text is not zero");
-  }
+  fill(std::min(fillAfter(at_ - segmentStart()), segmentEnd - at_));
   return value;
+}
+
+void FlowReader::fill(std::size_t length) {
+  for (std::uint8_t byte : bytes(length)) expect(byte == 0, "the fill after a text or a request is not zero");
 }
 
 std::size_t FlowReader::segmentStart() const {
@@ -57,7 +50,8 @@ std::int32_t FlowReader::versionAhead() const {
   return ahead.number();
 }
 
-void FlowReader::expectEnd() const {
+void FlowReader::expectEnd() {
+  if (flow_.isFilled) fill(fillAfter(at_ - segmentStart()));
   if (at_ != flow_.bytes.size()) {
     throw ProtocolError(std::to_string(flow_.bytes.size() - at_) +
                         " bytes too many at the end of the request");

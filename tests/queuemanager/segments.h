@@ -21,6 +21,7 @@ enum SegmentType : std::uint8_t {
   SegmentUserIdentifier = 8,
   SegmentHeartbeat = 9,
   SegmentAuthentication = 10,
+  SegmentSocketAction = 12,
   FirstVerb = 0x81,
   LastVerb = 0x8F,
   FirstTransactionCall = 0xA1,
@@ -61,6 +62,10 @@ inline bool isVerb(std::uint8_t type) {
   return (type >= FirstVerb && type <= LastVerb) || isTransactionCall(type);
 }
 
+constexpr std::size_t fillAfter(std::size_t length) {
+  return (4 - length % 4) % 4;
+}
+
 inline SegmentHeader headerOf(std::span<const std::uint8_t> segment) {
   SegmentHeader header;
   std::memcpy(&header, segment.data(), sizeof header);
@@ -72,6 +77,7 @@ struct Flow {
   std::uint8_t type = 0;
   std::span<const std::uint8_t> bytes;
   std::vector<std::size_t> cuts;  // where the data of the other segments begin
+  bool isFilled = false;          // up to a multiple of 4, as on shared sockets
 };
 
 // Takes a request apart in order, and throws a ProtocolError where it is not laid out as it must be.
@@ -109,9 +115,10 @@ class FlowReader {
 
   std::int32_t versionAhead() const;  // the second word of the structure that comes next
   std::size_t position() const { return at_; }
-  void expectEnd() const;
+  void expectEnd();
 
  private:
+  void fill(std::size_t length);
   std::size_t segmentStart() const;
 
   const Flow& flow_;

@@ -118,15 +118,17 @@ Bytes answerInitialData(Conversation& conversation, std::span<const std::uint8_t
   bool accepted = adjust(answer, options);
   std::size_t length = recordLength(answer.level);
   introduce(answer, options);
-  answer.conversationsPerSocket = 0;
+  auto conversations = std::min(proposal.conversationsPerSocket, options.conversationsPerSocket);
+  answer.conversationsPerSocket = static_cast<std::uint32_t>(
+      numberOr(fault, Field::conversations, static_cast<std::int32_t>(conversations)));
   if (accepted) {
     settlePasswordProtection(answer);
-    conversation.agreed = answer;
     conversation.started = true;
     std::memcpy(conversation.clientRandom, proposal.random, sizeof proposal.random);
   }
+  conversation.agreed = answer;
   answer.level = static_cast<std::uint8_t>(numberOr(fault, Field::level, answer.level));
-  answer.conversationsPerSocket = static_cast<std::uint32_t>(numberOr(fault, Field::conversations, 0));
+  if (answer.level < 9) conversation.agreed.conversationsPerSocket = 0;
   return singleSegment(SegmentInitial, accepted ? 0 : FlagError, conversation.ccsid, &answer, length);
 }
 
@@ -154,8 +156,9 @@ Bytes answerAuthentication(Conversation& conversation, std::span<const std::uint
   bool isProtected =
       head.type == UserAndPassword && conversation.agreed.passwordAlgorithms[0] == BlockProtection;
   std::size_t sentLength = isProtected ? fullBlocks(passwordLength) : passwordLength;
-  expect(record.size() == sizeof head + userLength + sentLength,
-         "an authentication does not have the length it gives");
+  std::size_t length = sizeof head + userLength + sentLength;
+  if (conversation.socket.isShared()) length += fillAfter(length);
+  expect(record.size() == length, "an authentication does not have the length it gives");
   std::string user = textAt(record, sizeof head, userLength);
   std::string password = textAt(record, sizeof head + userLength, sentLength);
   const Options& options = conversation.core.options;

@@ -206,7 +206,7 @@ TEST(Verbs, ReportWhatAClientDoesWrong) {
       {"CCSID", [](Bytes& put) { put[24] = 0; }},
       {"marked", [](Bytes& put) { put[10] = 0x20; }},
       {"type 200", [](Bytes& put) { put[9] = 200; }},
-      {"\"TSH \"", [](Bytes& put) { put[3] = 'X'; }},
+      {"TSHX", [](Bytes& put) { put[3] = 'X'; }},
   };
   for (const auto& test : cases) {
     standin::QueueManager queueManager;

@@ -34,6 +34,12 @@ bool isZero(const std::uint8_t (&field)[N]) {
   return std::all_of(field, field + N, [](std::uint8_t byte) { return byte == 0; });
 }
 
+// How segments begin: on a socket that one conversation has for itself, and where several share one, those of
+// a conversation and those of the socket.
+constexpr std::string_view PlainForm = "TSH ";
+constexpr std::string_view AddressedForm = "TSHM";
+constexpr std::string_view ControlForm = "TSHC";
+
 struct SegmentHeader {
   char eyeCatcher[4] = {'T', 'S', 'H', ' '};
   std::uint32_t length = 0;  // big-endian
@@ -47,6 +53,28 @@ struct SegmentHeader {
   std::uint16_t reserved = 0;
 };
 static_assert(sizeof(SegmentHeader) == 28);
+
+// Takes the place of a header's first 8 bytes in the segments of a conversation on a shared socket. All
+// numbers are big-endian.
+struct AddressedStart {
+  char eyeCatcher[4];
+  std::uint32_t length;
+  std::uint32_t conversation;
+  std::uint32_t request;
+};
+constexpr std::size_t PlainStart = offsetof(SegmentHeader, byteOrder);
+constexpr std::size_t AddressGrowth = sizeof(AddressedStart) - PlainStart;
+static_assert(AddressGrowth == 8);
+
+// Follows the header where a segment is about the socket or a conversation on it.
+struct SocketActionData {
+  std::uint32_t conversation;
+  std::uint32_t request;
+  std::int32_t action;
+  std::uint32_t parameter1;
+  std::uint32_t parameter2;
+};
+static_assert(sizeof(SocketActionData) == 20);
 
 // Follows the header in the first segment of every verb.
 struct ApiHeader {

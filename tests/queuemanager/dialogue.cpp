@@ -1,0 +1,192 @@
+#include "tests/queuemanager/dialogue.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "tests/queuemanager/session_start.h"
+#include "tests/queuemanager/verbs.h"
+
+namespace standin {
+
+namespace {
+
+constexpr std::size_t LongestRequest = 128 * 1024 * 1024;
+
+void send(const Conversation& conversation, std::span<const std::uint8_t> reply,
+          std::optional<std::size_t> breakOffAfter) {
+  if (breakOffAfter) reply = reply.first(std::min(reply.size(), *breakOffAfter));
+  conversation.socket.send(reply);
+  if (breakOffAfter) conversation.socket.shutDown();
+}
+
+Bytes substitute(Conversation& conversation, Bytes reply, const Fault& fault) {
+  if (fault.status) return statusSegment(conversation.ccsid, *fault.status);
+  if (!fault.securityMessage) return reply;
+  conversation.answerAfterSecurity = std::move(reply);
+  auto length = static_cast<std::uint32_t>(fault.securityMessage->size());
+  Bytes data(sizeof length);
+  std::memcpy(data.data(), &length, sizeof length);
+  data.insert(data.end(), fault.securityMessage->begin(), fault.securityMessage->end());
+  return singleSegment(SegmentSecurity, FlagAnswerWanted, conversation.ccsid, data.data(), data.size());
+}
+
+// The answer that agrees on sharing still has the header of a socket that is not shared.
+Bytes withItsHeader(const Dialogue& dialogue, std::uint32_t request, Bytes reply) {
+  const Conversation& conversation = dialogue.conversation;
+  if (conversation.socket.isShared()) return addressed(reply, {dialogue.identifier, request});
+  bool shares = headerOf(reply).type == SegmentInitial && conversation.agreed.conversationsPerSocket != 0;
+  if (shares) conversation.socket.share();
+  return reply;
+}
+
+void setResult(Bytes& reply, Result result) {
+  std::memcpy(reply.data() + sizeof(SegmentHeader) + offsetof(ApiHeader, completionCode), &result,
+              sizeof result);
+}
+
+void shorten(Bytes& segment, std::size_t length) {
+  segment.resize(length);
+  std::uint32_t stated = bigEndian(static_cast<std::uint32_t>(length));
+  if (length >= PlainStart) {
+    std::memcpy(segment.data() + offsetof(SegmentHeader, length), &stated, sizeof stated);
+  }
+}
+
+Bytes process(Conversation& conversation, const Flow& request, const Fault& fault) {
+  switch (request.type) {
+    case SegmentInitial: return answerInitialData(conversation, request.bytes, fault);
+    case SegmentUserIdentifier: takeUserIdentifier(conversation, request.bytes); return {};
+    case SegmentAuthentication: return answerAuthentication(conversation, request.bytes);
+    default: return answerVerb(conversation, request, fault);
+  }
+}
+
+bool isUnanswered(const Dialogue& dialogue, std::uint32_t request) {
+  return dialogue.lateReplies.contains(request) ||
+         (dialogue.conversation.waitingGet && dialogue.waitingRequest == request);
+}
+
+void takeRequest(Dialogue& dialogue, std::uint32_t number, const Flow& request) {
+  Conversation& conversation = dialogue.conversation;
+  expect(dialogue.heartbeats.unanswered == 0 || conversation.socket.isShared(),
+         "a heartbeat was not answered");
+  expect(!isUnanswered(dialogue, number), "a request comes before the reply to the last one");
+  expect(conversation.started || request.type == SegmentInitial, "a request comes before the initial data");
+  Fault fault = conversation.core.faults.take(request.type);
+  if (fault.close == Close::beforeProcessing) return conversation.socket.shutDown();
+  Bytes reply = process(conversation, request, fault);
+  if (reply.empty() && static_cast<Step>(request.type) == Step::get) {
+    dialogue.waitingRequest = number;
+    return beginInterval(dialogue.heartbeats, conversation);
+  }
+  deliver(dialogue, number, std::move(reply), fault);
+}
+
+void takeVerbSegment(Dialogue& dialogue, std::uint32_t number, const SegmentHeader& header,
+                     std::span<const std::uint8_t> segment) {
+  bool first = header.flags & FlagFirst;
+  bool last = header.flags & FlagLast;
+  bool filled = dialogue.conversation.socket.isShared();
+  expect(!filled || segment.size() % 4 == 0, "the length of a segment is no multiple of 4");
+  auto partial = dialogue.partialRequests.find(number);
+  expect(first == (partial == dialogue.partialRequests.end()),
+         "the segments of a request are not marked as they must be");
+  if (first) dialogue.conversation.core.journal.request(header.type, segment);
+  if (first && last) return takeRequest(dialogue, number, {header.type, segment, {}, filled});
+
+  if (first) {
+    expect(segment.size() >= FirstPart, "the first segment of a request is too short");
+    std::size_t announced = bigEndian(apiHeaderOf({header.type, segment, {}}).callLength);
+    partial = dialogue.partialRequests.emplace(number, PartialRequest{header.type}).first;
+    partial->second.bytes.reserve(std::min(announced, LongestRequest));
+  } else {
+    expect(header.type == partial->second.type, "the segments of a request have different types");
+    partial->second.cuts.push_back(partial->second.bytes.size());
+    segment = segment.subspan(sizeof header);
+  }
+  Bytes& gathered = partial->second.bytes;
+  gathered.insert(gathered.end(), segment.begin(), segment.end());
+  if (!last) return;
+  PartialRequest request = std::move(dialogue.partialRequests.extract(partial).mapped());
+  takeRequest(dialogue, number, {header.type, request.bytes, std::move(request.cuts), filled});
+}
+
+// The client ends the session, or its part of a security exchange. At the lowest levels a session ends
+// without a disconnect.
+void takeStatus(Conversation& conversation, const SegmentHeader& header) {
+  if (header.flags & FlagChannelEnds) {
+    endConversation(conversation, conversation.agreed.level <= 3);
+    if (!conversation.socket.isShared()) conversation.socket.shutDown();
+    return;
+  }
+  expect(!conversation.answerAfterSecurity.empty(), "a status comes that does not end the session");
+  conversation.answerAfterSecurity.clear();
+}
+
+void takeSecurity(Dialogue& dialogue, std::uint32_t request) {
+  Bytes answer = std::exchange(dialogue.conversation.answerAfterSecurity, {});
+  expect(!answer.empty(), "a security message comes without being asked for");
+  deliver(dialogue, request, std::move(answer), {});
+}
+
+}  // namespace
+
+void deliver(Dialogue& dialogue, std::uint32_t request, Bytes reply, const Fault& fault) {
+  Conversation& conversation = dialogue.conversation;
+  if (fault.close == Close::afterProcessing) return conversation.socket.shutDown();
+  if (fault.noReply) return;
+  if (fault.result && reply.size() >= FirstPart) setResult(reply, *fault.result);
+  reply = substitute(conversation, std::move(reply), fault);
+  if (reply.empty()) return;
+  reply = withItsHeader(dialogue, request, std::move(reply));
+  if (fault.edit) fault.edit(reply);
+  if (fault.shortenTo) shorten(reply, *fault.shortenTo);
+  for (int i = 0; i < fault.heartbeats; ++i) sendHeartbeat(dialogue.heartbeats, conversation);
+  if (fault.delay.count() > 0) {
+    dialogue.lateReplies[request] = {std::move(reply), Clock::now() + fault.delay, fault.breakOffAfter};
+    return;
+  }
+  send(conversation, reply, fault.breakOffAfter);
+}
+
+void takeSegment(Dialogue& dialogue, std::uint32_t request, std::span<const std::uint8_t> segment) {
+  SegmentHeader header = headerOf(segment);
+  if (isVerb(header.type)) return takeVerbSegment(dialogue, request, header, segment);
+  dialogue.conversation.core.journal.request(header.type, segment);
+  switch (header.type) {
+    case SegmentInitial:
+    case SegmentUserIdentifier:
+    case SegmentAuthentication: return takeRequest(dialogue, request, {header.type, segment, {}});
+    case SegmentStatus: return takeStatus(dialogue.conversation, header);
+    case SegmentSecurity: return takeSecurity(dialogue, request);
+    default: throw ProtocolError("a segment has the type " + std::to_string(header.type));
+  }
+}
+
+std::optional<Clock::time_point> nextTime(const Dialogue& dialogue) {
+  std::optional<Clock::time_point> next;
+  auto add = [&next](Clock::time_point time) { next = std::min(time, next.value_or(time)); };
+  for (const auto& [request, late] : dialogue.lateReplies) add(late.due);
+  if (dialogue.conversation.waitingGet) {
+    add(dialogue.conversation.waitingGet->until);
+    add(dialogue.heartbeats.next);
+  }
+  return next;
+}
+
+void goOn(Dialogue& dialogue) {
+  Conversation& conversation = dialogue.conversation;
+  std::erase_if(dialogue.lateReplies, [&](const auto& numbered) {
+    const LateReply& late = numbered.second;
+    if (Clock::now() < late.due) return false;
+    send(conversation, late.bytes, late.breakOffAfter);
+    return true;
+  });
+  if (!conversation.waitingGet) return;
+  Fault fault = conversation.waitingGet->fault;
+  Bytes reply = retryGet(conversation);
+  if (!reply.empty()) return deliver(dialogue, dialogue.waitingRequest, std::move(reply), fault);
+  sendHeartbeatWhenDue(dialogue.heartbeats, conversation);
+}
+
+}  // namespace standin
