@@ -7,17 +7,26 @@
 
 namespace kx {
 
-// Whether gets and puts without a syncpoint option are in syncpoint: so it is with one kind of queue manager.
+// One kind of queue manager takes gets and puts without a syncpoint option into the unit of work.
 bool isSyncpointDefault(const Work* work);
 bool isInSyncpoint(const VerbFrame& verb, const KXPMO& options);
 
-// Before a put in syncpoint. False, with 2003, once the unit of work is lost.
-bool joinUnitOfWork(VerbFrame& verb);
-// Settles the transaction model at the first call of a unit of work. False with 2072.
+// Each answers false when it has refused the verb: with 2003 once the unit of work is lost, until the
+// application commits or backs out; with 2072 when the transaction manager does not allow the call.
+bool checkUnitOfWork(VerbFrame& verb);
 bool settleTransactionModel(VerbFrame& verb);
 
-// For a put whose connection broke and is back: it is never sent again, and this is its outcome. `object` is
-// none for a put one.
+// The outcome of a put whose connection broke and is back: nobody knows whether the message arrived, and it
+// is never sent again. `object` is none for a put one.
 void decideInterruptedPut(VerbFrame& verb, bool inSyncpoint, const KXMD& descriptor, const KXHOBJ* object);
+
+// Whether a reconnection has backed the unit of work out, or is about to.
+bool isUnitOfWorkLost(const RKXC& connection);
+void forgetUnitOfWork(RKXC* connection);
+// The queue manager ended the unit of work: the next one settles its transaction model anew.
+void endUnitOfWork(RKXC* connection);
+
+// In place of a commit that cannot succeed. Ends with 2, 2003.
+void rreqBackoutAfterFailure(VerbFrame& verb);
 
 }  // namespace kx

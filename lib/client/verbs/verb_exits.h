@@ -49,6 +49,16 @@ inline KXHCONN handleAt(KXHCONN* const* hconn) {
   return *hconn != nullptr ? **hconn : KXHCONN_NONE;
 }
 
+template <typename Exits, typename... Addresses, typename... Suppress>
+auto callExits(VerbFrame& verb, const Exits& exits, const std::tuple<Addresses...>& arguments,
+               Suppress*... suppress) {
+  const auto call = [&](Addresses... addresses) {
+    const ExitContextScope context(verb.work, verb.connection);
+    return exits(&verb.connection->ApiExits, addresses..., verb.compCode, verb.reason, suppress...);
+  };
+  return std::apply(call, arguments);
+}
+
 // False ends the verb: an exit refused it, or carried it out itself.
 template <typename Exits, typename... Addresses>
 bool exitsBefore(VerbFrame& verb, const Exits& exits, const std::tuple<Addresses...>& arguments) {
@@ -56,11 +66,7 @@ bool exitsBefore(VerbFrame& verb, const Exits& exits, const std::tuple<Addresses
   verb.exitsRan = true;
   const KXHCONN hconn = handleAt(std::get<0>(arguments));
   std::int32_t suppress = 0;
-  const auto call = [&](Addresses... addresses) {
-    const ExitContextScope context(verb.work, verb.connection);
-    return exits(&verb.connection->ApiExits, addresses..., verb.compCode, verb.reason, &suppress);
-  };
-  if (std::apply(call, arguments) != 0 || suppress != 0) return false;
+  if (callExits(verb, exits, arguments, &suppress) != 0 || suppress != 0) return false;
 
   verb.succeed();
   if (handleAt(std::get<0>(arguments)) != hconn) verb.fail(KXRC_CONNECTION_HANDLE_INVALID);
@@ -69,12 +75,7 @@ bool exitsBefore(VerbFrame& verb, const Exits& exits, const std::tuple<Addresses
 
 template <typename Exits, typename... Addresses>
 void exitsAfter(VerbFrame& verb, const Exits& exits, const std::tuple<Addresses...>& arguments) {
-  if (!verb.exitsRan) return;
-  const auto call = [&](Addresses... addresses) {
-    const ExitContextScope context(verb.work, verb.connection);
-    exits(&verb.connection->ApiExits, addresses..., verb.compCode, verb.reason);
-  };
-  catchExceptions(verb, [&] { std::apply(call, arguments); });
+  if (verb.exitsRan) catchExceptions(verb, [&] { callExits(verb, exits, arguments); });
 }
 
 template <typename Hook, typename... Addresses>

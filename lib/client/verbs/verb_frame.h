@@ -19,6 +19,7 @@
 #include <cxxabi.h>
 #include <pthread.h>
 
+#include <array>
 #include <cstdint>
 #include <optional>
 
@@ -83,9 +84,10 @@ bool enterVerb(VerbFrame& verb);
 void lockConnection(VerbFrame& verb, KXHCONN hconn, std::uint32_t requirement = lockEstablished,
                     std::uint8_t requestType = 0, KXHOBJ object = 0);
 
-// Runs the step. Exceptions end in it, as a failure of the verb; only the end of the thread goes on.
+// Runs the step. Exceptions end in it, as a failure of the verb; only the end of the thread goes on, which
+// C++ shows as an exception without an object.
 template <typename Step>
-void catchExceptions(VerbFrame& verb, const Step& step) {
+[[gnu::no_sanitize("null")]] void catchExceptions(VerbFrame& verb, const Step& step) {
   try {
     step();
   } catch (abi::__forced_unwind&) {
@@ -106,7 +108,10 @@ bool isAvailable(VerbFrame& verb);
 
 void exchange(VerbFrame& verb, VerbRequest& request, bool* servedLocally = nullptr);
 
-// After an exchange: whether the connection broke in it and is back. Nobody knows whether the queue manager
+// After an exchange: whether the connection broke in it and is being re-established.
+bool isReconnecting(const VerbFrame& verb);
+
+// Waits for that, and tells whether the connection is back. Nobody knows whether the queue manager
 // carried the request out. Most verbs repeat it:
 //
 //   do exchange(verb, request);
@@ -126,6 +131,8 @@ void noteEnd(const VerbFrame& verb, Words... words) {
   appendCallHistory(verb.connection->History, {historyEnd(verb.kind.history, *verb.compCode, *verb.reason),
                                                static_cast<std::uint32_t>(words)...});
 }
+// The last bytes of a message's identifier, which tell it from its neighbours.
+std::array<std::uint32_t, 2> endOfMsgId(const KXMD* descriptor);
 // The name of the object that an open or a put one is about.
 void noteObjectName(const VerbFrame& verb, const KXOD& descriptor);
 

@@ -28,6 +28,16 @@ void traceRecords(const VerbFrame& verb, std::string_view name, const void* reco
 
 }  // namespace
 
+void traceStart(const VerbFrame& verb, const char* name) {
+  traceText(verb, "__________");
+  xtr_parms("%s >>", name);
+}
+
+void traceEnd(const VerbFrame& verb, const char* name) {
+  traceText(verb, "__________");
+  xtr_parms("%s <<", name);
+}
+
 void traceText(const VerbFrame& verb, std::string_view text) {
   xtr_text_api(componentClient, verb.kind.function, text);
 }

@@ -12,6 +12,13 @@
 
 namespace kx {
 
+// What stands in an activity line for an argument that was not given.
+constexpr auto noValue = static_cast<std::int32_t>(0xDEADDEAD);
+
+// Heads of the two parts, in front of the work and behind it.
+void traceStart(const VerbFrame& verb, const char* name);
+void traceEnd(const VerbFrame& verb, const char* name);
+
 void traceText(const VerbFrame& verb, std::string_view text);
 void traceNumber(const VerbFrame& verb, std::string_view title, std::int32_t value);
 void traceData(const VerbFrame& verb, std::string_view title, const void* data, std::size_t length);
