@@ -86,13 +86,24 @@ bool copyOptions(ConnectCall& call) {
   return true;
 }
 
+// While there is no connection yet. Its exits run in an ExitContextScope.
+class ExitNestingScope {
+ public:
+  explicit ExitNestingScope(Work* work) : work_(work) { ++work_->ExitNesting; }
+  ~ExitNestingScope() { --work_->ExitNesting; }
+  ExitNestingScope(const ExitNestingScope&) = delete;
+  ExitNestingScope& operator=(const ExitNestingScope&) = delete;
+
+ private:
+  Work* work_;
+};
+
 // They may change name and options, and bring channel definitions of their own.
 bool callPreconnectExits(ConnectCall& call) {
-  ++call.work->ExitNesting;
-  const std::int32_t result =
-      zutPreconnect(&call.preconnect, reqKXInterface, call.qmName, &call.options, call.compCode, call.reason);
-  --call.work->ExitNesting;
-  return result == 0 && !call.failed() && isNameUsable(call);
+  const ExitNestingScope nesting(call.work);
+  return zutPreconnect(&call.preconnect, reqKXInterface, call.qmName, &call.options, call.compCode,
+                       call.reason) == 0 &&
+         !call.failed() && isNameUsable(call);
 }
 
 bool settleOptions(ConnectCall& call) {

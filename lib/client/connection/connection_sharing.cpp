@@ -9,13 +9,6 @@
 namespace kx {
 namespace {
 
-// Flags change without the mutex. But once a connection is broken or being deleted, whoever ends its session
-// waits for the connects that were counted before.
-bool isUsableByOthers(std::uint32_t flags) {
-  constexpr std::uint32_t notUsable = connBroken | connDeleting | connReconnecting;
-  return (flags & connEstablished) != 0 && (flags & notUsable) == 0;
-}
-
 struct SharingSearch {
   const RKXC* Connecting;
   RKXC* ToShare = nullptr;
@@ -31,7 +24,7 @@ bool checkShareable(LookupTable*, LookupEntry* entry, void* argument) {
 
   const MutexHold hold(candidate->ConnectionMutex);
   const std::uint32_t flags = candidate->Flags;
-  if (isUsableByOthers(flags) && (flags & connQuiescing) == 0) {
+  if (isUsableByOthers(*candidate) && (flags & connQuiescing) == 0) {
     search.ToShare = candidate;
   } else if ((flags & connConnecting) != 0 && (flags & (connBroken | connDeleting)) == 0) {
     candidate->Flags |= connOthersWait;
@@ -55,13 +48,20 @@ bool matchConnectionId(LookupTable*, LookupEntry* entry, void* argument) {
   bool matches = false;
   for (const auto& known : candidate->ConnectionIds)
     matches = matches || std::memcmp(known, search.ConnectionId, sizeof known) == 0;
-  if (!matches || !isUsableByOthers(candidate->Flags)) return false;
+  if (!matches || !isUsableByOthers(*candidate)) return false;
   search.Found = candidate;
   ++candidate->SharingConnects;
   return true;
 }
 
 }  // namespace
+
+// Flags change without the mutex. But once a connection is broken or being deleted, whoever ends its session
+// waits for the connects that were counted before.
+bool isUsableByOthers(const RKXC& connection) {
+  constexpr std::uint32_t notUsable = connBroken | connDeleting | connReconnecting;
+  return (connection.Flags & (connEstablished | notUsable)) == connEstablished;
+}
 
 void rccFindShareableConnection(const RKXC* connection, RKXC** toShare, RKXC** toWaitFor) {
   SharingSearch search{connection};

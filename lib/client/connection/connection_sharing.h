@@ -16,6 +16,9 @@ void rccFindShareableConnection(const RKXC* connection, RKXC** toShare, RKXC** t
 RKXC* rccFindSpiConnection(const unsigned char connectionId[24], std::int32_t* compCode,
                            std::int32_t* reason);
 
+// Whether the connection is one that others may work with just now.
+bool isUsableByOthers(const RKXC& connection);
+
 void rccEndSharingConnect(RKXC* connection);
 
 // Waits until nobody uses the connection in this way any more. Nobody may find it meanwhile.

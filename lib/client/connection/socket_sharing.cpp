@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "lib/client/channels/channel_definition.h"
+#include "lib/client/connection/connection_sessions.h"
 #include "lib/client/connection/connection_sharing.h"
 #include "lib/client/exits/channel_exits.h"
 #include "lib/client/session/session_attributes.h"
@@ -36,8 +37,7 @@ struct EndSharingConnect {
 using SharedConnection = std::unique_ptr<RKXC, EndSharingConnect>;
 
 bool isJoinable(const RKXC& other, const RKXC& connection) {
-  return (other.Flags & (connEstablished | connBroken)) == connEstablished &&
-         other.ConvClassNumber == connection.ConvClassNumber &&
+  return isUsableByOthers(other) && other.ConvClassNumber == connection.ConvClassNumber &&
          (other.ConnectOptions & KXCNO_ALL_CONVERSATIONS_SHARE) != 0;
 }
 
@@ -51,16 +51,25 @@ SharedConnection findConnectionToJoin(const RKXC& connection) {
   return found;
 }
 
+// None when the connection has just lost it.
+CONV* conversationOf(RKXC* connection) {
+  bool locked = false;
+  rccLockSessionMutex(connection, &locked);
+  const RSES* session = connection->pSess;
+  rccUnlockSessionMutex(connection, &locked);
+  return session != nullptr ? session->Conversation : nullptr;
+}
+
 }  // namespace
 
 std::int32_t joinSharedSocket(Work* work, RKXC* connection, const ChannelDefinition& definition,
                               SharingTurn* turn) {
   const SharedConnection other = findConnectionToJoin(*connection);
-  if (other == nullptr) return 0;
+  CONV* shared = other != nullptr ? conversationOf(other.get()) : nullptr;
+  if (shared == nullptr) return 0;
   *turn = SharingTurn(sharingMutex);
   RSES* session = connection->pSess;
-  const std::int32_t result =
-      ccxJoinConversation(work, other->pSess->Conversation, &session->Conversation, &definition);
+  const std::int32_t result = ccxJoinConversation(work, shared, &session->Conversation, &definition);
   if (result != 0 || session->Conversation == nullptr) return result;
 
   RSES* opener = session->Conversation->pPrimaryConv->pSess;
