@@ -37,6 +37,23 @@ const void* callersMark() {
   return &mark;
 }
 
+timespec timeIn(clockid_t clock, std::int32_t milliseconds) {
+  timespec time;
+  clock_gettime(clock, &time);
+  const auto nanoseconds = time.tv_nsec + milliseconds % 1000 * 1000000L;
+  return {time.tv_sec + milliseconds / 1000 + nanoseconds / 1000000000L, nanoseconds % 1000000000L};
+}
+
+// The plain call in place of std::timed_mutex, whose clock the thread sanitizer does not know.
+bool lockWithin(std::mutex& lock, std::int32_t milliseconds) {
+  if (milliseconds < 0) {
+    lock.lock();
+    return true;
+  }
+  const timespec deadline = timeIn(CLOCK_REALTIME, milliseconds);
+  return pthread_mutex_timedlock(lock.native_handle(), &deadline) == 0;
+}
+
 }  // namespace
 
 ResultCode xcsCreateThreadMutexSemX(MutexHandle* place, int, int) {
@@ -50,14 +67,15 @@ ResultCode xcsCreateThreadMutexSemX(MutexHandle* place, int, int) {
   return created != nullptr ? rcOk : rcNoStorage;
 }
 
-ResultCode xcsRequestThreadMutexSem(MutexHandle mutex, std::int32_t) {
+ResultCode xcsRequestThreadMutexSem(MutexHandle mutex, std::int32_t milliseconds) {
   if (mutex == nullptr) return rcBadHandle;
   const auto* caller = callersMark();
   if (mutex->owner.load(std::memory_order_relaxed) != caller) {
-    if (!isEndingTheProcess())
-      mutex->lock.lock();
-    else if (!mutex->lock.try_lock())
-      return rcSystemFailure;
+    if (isEndingTheProcess()) {
+      if (!mutex->lock.try_lock()) return rcSystemFailure;
+    } else if (!lockWithin(mutex->lock, milliseconds)) {
+      return rcEventTimedOut;
+    }
     mutex->owner.store(caller, std::memory_order_relaxed);
   }
   ++mutex->depth;
@@ -107,13 +125,6 @@ bool createCondition(pthread_cond_t* condition) {
   return error == 0;
 }
 
-timespec steadyTimeIn(std::int32_t milliseconds) {
-  timespec time;
-  clock_gettime(CLOCK_MONOTONIC, &time);
-  const auto nanoseconds = time.tv_nsec + milliseconds % 1000 * 1000000L;
-  return {time.tv_sec + milliseconds / 1000 + nanoseconds / 1000000000L, nanoseconds % 1000000000L};
-}
-
 // Sleeps until the condition is signalled. False when the deadline has passed.
 bool waitForChange(Event& event, const timespec* deadline) {
   auto* lock = event.lock.native_handle();
@@ -159,7 +170,7 @@ ResultCode xcsWaitThreadEvent(EventHandle event, std::int32_t milliseconds) {
   if (isEndingTheProcess()) return rcSystemFailure;  // callers start another wait when the time ran out
 
   const bool limited = milliseconds > 0;
-  const timespec deadline = limited ? steadyTimeIn(milliseconds) : timespec{};
+  const timespec deadline = limited ? timeIn(CLOCK_MONOTONIC, milliseconds) : timespec{};
   const auto postsBefore = event->posts;
   ++event->waiting;
   while (event->posts == postsBefore && waitForChange(*event, limited ? &deadline : nullptr)) {

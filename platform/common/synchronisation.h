@@ -20,7 +20,7 @@ inline constexpr std::int32_t waitWithoutLimit = -1;
 // Creates the mutex on first use. A mutex that exists is kept, also when several threads create it at once,
 // so call it before every first look at the handle: it costs one load.
 ResultCode xcsCreateThreadMutexSemX(MutexHandle* place, int reserved, int option);
-// Waits as long as it takes. rcBadHandle for a null handle.
+// rcEventTimedOut when another thread held it all the time. rcBadHandle for a null handle.
 ResultCode xcsRequestThreadMutexSem(MutexHandle mutex, std::int32_t milliseconds);
 // Gives back one level. rcNotOwner when another thread, or none, holds the mutex.
 ResultCode xcsReleaseThreadMutexSem(MutexHandle mutex);

@@ -12,6 +12,7 @@ enum ConnectionFunction : int {
   connectionDelete = 942,
   connectionCreate = 943,
   connectionInitThread = 944,
+  connectionEvent = 945,
   connectWorker = 950,
   connectChannel = 951,
   connectCheckDefinition = 952,

@@ -27,7 +27,7 @@ void leaveSharedSocket(Work* work, RSES* session) {
     session->Kind = sessionKindNone;
     rmsEndSession("", work);
   } else {
-    ccxFreeConversation(work, &session->Conversation);
+    ccxFreeConversation(session->Conversation);
     freeSession(session);
   }
 }

@@ -50,37 +50,12 @@ void takeTcpSettings(const TransportConfig* config, CONV* conversation) {
                                         tcp.MinBlockingReceiveTimeout};
 }
 
-// False when there is no storage.
 bool countIn(const CONV* conversation) {
+  if (!enterConversation(conversation)) return false;
   std::lock_guard hold(ConversationCountMutex);
-  try {
-    liveConversations().insert(conversation);
-  } catch (const std::bad_alloc&) {
-    return false;
-  }
   ++conversationTotals.ConversationCount;
   xtr_parms("Conversation count = %d", conversationTotals.ConversationCount);
   return true;
-}
-
-// The process's last conversation ends its transports. Without a conversation under TLS, the TLS environment
-// ends, too.
-std::int32_t countOut(Work* work, const CONV* conversation) {
-  std::lock_guard hold(ConversationCountMutex);
-  auto& totals = conversationTotals;
-  liveConversations().erase(conversation);
-  --totals.ConversationCount;
-  xtr_parms("Conversation count = %d", totals.ConversationCount);
-  if (conversation->SecureCounted != 0) {
-    --totals.SslConversationCount;
-    xtr_parms("SSL Conversation count = %d", totals.SslConversationCount);
-    if (totals.SslConversationCount == 0) cccFreeSavedSslOptions();
-  }
-
-  if ((work->Flags & workClientThread) == 0) return 0;
-  if (totals.ConversationCount == 0) return clbEndTransports(work);
-  std::int32_t unloaded = 0;
-  return totals.SslConversationCount == 0 ? clbEndSecure(work, &unloaded) : 0;
 }
 
 // False for a block that is gone or that another call is freeing.
@@ -105,6 +80,50 @@ void tracePartner(const CONV* conversation, const char* direction) {
 }
 
 }  // namespace
+
+// ---- The conversations of the process ----
+
+bool enterConversation(const CONV* conversation) {
+  std::lock_guard hold(ConversationCountMutex);
+  try {
+    liveConversations().insert(conversation);
+    return true;
+  } catch (const std::bad_alloc&) {
+    return false;
+  }
+}
+
+void leaveConversation(const CONV* conversation) {
+  std::lock_guard hold(ConversationCountMutex);
+  liveConversations().erase(conversation);
+}
+
+std::int32_t countOut(Work* work, const CONV* conversation) {
+  std::lock_guard hold(ConversationCountMutex);
+  auto& totals = conversationTotals;
+  liveConversations().erase(conversation);
+  --totals.ConversationCount;
+  xtr_parms("Conversation count = %d", totals.ConversationCount);
+  if (conversation->SecureCounted != 0) {
+    --totals.SslConversationCount;
+    xtr_parms("SSL Conversation count = %d", totals.SslConversationCount);
+    if (totals.SslConversationCount == 0) cccFreeSavedSslOptions();
+  }
+
+  if ((work->Flags & workClientThread) == 0) return 0;
+  if (totals.ConversationCount == 0) return clbEndTransports(work);
+  std::int32_t unloaded = 0;
+  return totals.SslConversationCount == 0 ? clbEndSecure(work, &unloaded) : 0;
+}
+
+std::int32_t closeTransport(Work* work, CONV* conversation, std::uint32_t options) {
+  if ((options & freeFinally) != 0) closeSecureSocket(work, conversation);
+  if (hasOption(conversation, convClosing)) return 0;
+  setOption(conversation, convClosing);
+  return conversation->Transport.FreeConversation(work, conversation, options);
+}
+
+// ---- One conversation ----
 
 std::int32_t cccAllocConversation(Work* work, TransportConfig* config, CONV** conversation, RERR* error) {
   FunctionTrace trace(componentCommunications, conversationAlloc);
@@ -150,16 +169,10 @@ std::int32_t cccAcceptConversation(Work* work, TransportConfig* config, CONV* co
 std::int32_t cccFreeMem(Work* work, CONV* conversation, std::uint32_t options) {
   FunctionTrace trace(componentCommunications, conversationFree);
   if (!beginFree(conversation, options)) return 0;
-  if (hasOption(conversation, convMulti)) return trace.result(ccxFreeMember(work, conversation, options));
+  if (hasOption(conversation, convShared)) return trace.result(ccxFreeMember(work, conversation));
 
-  const bool finally = (options & freeFinally) != 0;
-  if (finally) closeSecureSocket(work, conversation);
-  std::int32_t result = 0;
-  if (!hasOption(conversation, convClosing)) {
-    setOption(conversation, convClosing);
-    result = conversation->Transport.FreeConversation(work, conversation, options);
-  }
-  if (!finally) return trace.result(result);
+  const auto result = closeTransport(work, conversation, options);
+  if ((options & freeFinally) == 0) return trace.result(result);
 
   const auto ended = countOut(work, conversation);
   clbFreeBlock(conversation);

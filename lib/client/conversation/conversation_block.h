@@ -1,8 +1,9 @@
 // A conversation with a queue manager: what all transports share, and the two tables through which the rest
 // of the system reaches the transport and the TLS layer.
 //
-// The block is copied whole when its socket becomes shared. So it holds no atomics and owns nothing by
-// constructor; words that several threads change are marked "shared" and reached through sharedWord.
+// Conversations on a shared socket begin as copies of the one that opened it. So the block holds no atomics
+// and owns nothing by constructor; words that several threads change are marked "shared" and reached through
+// sharedWord.
 #pragma once
 
 #include <atomic>
@@ -41,6 +42,9 @@ constexpr std::uint32_t convNoMoreConvs = 0x80000;
 constexpr std::uint32_t convEndSent = 0x200000;
 constexpr std::uint32_t convReconnecting = 0x400000;
 constexpr std::uint32_t convTlsReserved2 = 0x00800000;
+constexpr std::uint32_t convEnding = 0x1000000;  // by its connection's own thread
+constexpr std::uint32_t convEndAcknowledged = 0x2000000;
+constexpr std::uint32_t convWaitingForUses = 0x4000000;
 constexpr std::uint32_t convClosing = 0x8000000;
 
 // Bits of CONV::Options2, besides those of TcpSettings::Flags.
@@ -63,6 +67,8 @@ constexpr int noSocket = -1;
 constexpr char conversationEyeCatcher[4] = {'C', 'O', 'N', 'V'};
 
 constexpr std::size_t partnerNameLength = 264;
+
+constexpr std::int32_t longestAnswerTime = 60;  // seconds
 
 // Which sizes of the configuration the socket's buffers get.
 enum class SocketBufferKind : std::int32_t { standard = 1, receivingEnd = 2, client = 3, server = 4 };
@@ -122,8 +128,15 @@ struct SecureFunctionTable {
   std::int32_t (*SetOcspUrl)(Work*, CONV*, std::int32_t record, const char* url);
 };
 
-// Told of every event of a member of a shared socket.
-using ConnectionEventCallback = std::int32_t (*)(Work*, CONV* member, std::int32_t event, std::int32_t code);
+// What happens to the members of a shared socket.
+enum class SocketEvent {
+  conversationEnded = 1,  // by either end, or with the socket
+  connectionQuiescing = 3,
+  queueManagerQuiescing = 4,
+  noReconnection = 5,
+  reconnectElsewhere = 6
+};
+using ConnectionEventCallback = std::int32_t (*)(Work*, CONV* member, SocketEvent event);
 // Takes a segment that nobody waits for.
 using DataCallback = std::int32_t (*)(Work*, CONV* member, std::uint32_t requestId, std::uint32_t length,
                                       char* segment);
@@ -137,30 +150,32 @@ struct CONV {
   std::uint32_t PeerHostNameCount;
 
   // Sharing. The socket's primary conversation keeps the connection's state, each member its own.
-  std::uint32_t ConversationId;  // primary: the last one handed out
+  std::uint32_t ConversationId;  // primary: the last one handed out; with JoinMutex
   CONV* pPrimaryConv;            // none for a conversation with a socket of its own
-  CONV* NextMember;              // primary: the first member
+  CONV* NextMember;              // primary: the first member; changed with JoinMutex and MemberListMutex
   ConnectionEventCallback ConnectionEvent;
   DataCallback DataArrived;
-  EventHandle ReadyEvent;
-  EventHandle SlotFreeEvent;
-  char* SlotSegment;
+  EventHandle ReadyEvent;     // member: its slot was filled; primary: a key reset is done
+  EventHandle SlotFreeEvent;  // member: its slot was emptied
+  EventHandle EndEvent;       // member: the partner acknowledged its end, or a use ended
+  char* SlotSegment;          // with SlotMutex
   std::uint32_t SlotLength;
-  PoolBuffer* SlotPool;
   MutexHandle MemberListMutex;
   MutexHandle JoinMutex;
   MutexHandle SlotMutex;
   MutexHandle WaiterListMutex;
-  std::uint32_t Uses;  // shared; threads that work with the block besides its owner
-  std::uint32_t LastRequestId;
+  std::uint32_t Uses;           // shared; threads that work with the block besides its owner
+  std::uint32_t LastRequestId;  // with WaiterListMutex
   ReplyWaiter* Waiters;
-  EventHandle EndAcknowledgedEvent;
   RSES* pSess;
   CONV* NextSharedConnection;
-  std::uint32_t MaxConvs;
-  std::uint32_t NumCurrentConvs;  // shared
-  std::uint32_t ConvClass;
+  std::uint32_t SocketNumber;      // counts the shared sockets of the process
+  std::uint32_t MaxConvs;          // shared
+  std::uint32_t NumCurrentConvs;   // shared
+  std::uint32_t ConvClass;         // shared
   std::uint32_t SocketClosed;      // shared
+  CONV* MemberPattern;             // what members begin with; never changes
+  CONV* LastMember;                // ended by the receive thread itself, which frees it at its own end
   std::int32_t HeartbeatInterval;  // seconds
   std::uint32_t ReceiveThread;
   EventHandle ReceiveThreadEnded;
@@ -183,7 +198,6 @@ struct CONV {
 
   std::uint32_t Options;  // shared
   std::uint32_t Options2;
-  std::uint32_t TraceOptions;
   std::uint32_t Outbound;       // 1 when this end opened the conversation
   std::uint32_t SecureCounted;  // the process's count of TLS conversations holds this one
   char ChannelName[20];
@@ -238,6 +252,13 @@ inline void setOption(CONV* conversation, std::uint32_t bits) {
 }
 inline void clearOption(CONV* conversation, std::uint32_t bits) {
   sharedWord(conversation->Options).fetch_and(~bits);
+}
+
+// The seconds in which the partner of a shared socket has to answer the primary conversation, and to take
+// what it sends.
+inline std::int32_t answerTime(const CONV* primary) {
+  const auto interval = primary->HeartbeatInterval;
+  return interval > 0 && interval < longestAnswerTime ? interval : longestAnswerTime;
 }
 
 }  // namespace kx

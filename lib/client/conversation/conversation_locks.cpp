@@ -16,8 +16,9 @@ std::int32_t checked(Work* work, ResultCode result, ResultCode failure, std::str
 
 }  // namespace
 
-std::int32_t takeMutex(Work* work, MutexHandle mutex) {
-  return checked(work, xcsRequestThreadMutexSem(mutex, waitWithoutLimit), mutexFailed,
+std::int32_t takeMutex(Work* work, MutexHandle mutex, std::int32_t milliseconds) {
+  const auto result = xcsRequestThreadMutexSem(mutex, milliseconds);
+  return checked(work, result, result == rcEventTimedOut ? receiveTimedOut : mutexFailed,
                  "xcsRequestThreadMutexSem");
 }
 
@@ -40,14 +41,15 @@ bool isReceiveThread(const CONV* primary) {
   return thread != nullptr && thread->threadNumber == primary->ReceiveThread;
 }
 
-SenderTurn::SenderTurn(Work* work, CONV* primary, bool resetsKeys) : work_(work), result_(0) {
+SenderTurn::SenderTurn(Work* work, CONV* primary, bool resetsKeys, std::int32_t milliseconds)
+    : work_(work), result_(0) {
   if (!resetsKeys || !isReceiveThread(primary)) {
-    result_ = takeMutex(work, primary->SendMutex);
+    result_ = takeMutex(work, primary->SendMutex, milliseconds);
     if (result_ != 0) return;
     held_[0] = primary->SendMutex;
   }
   if (!resetsKeys) return;
-  result_ = takeMutex(work, primary->KeyResetMutex);
+  result_ = takeMutex(work, primary->KeyResetMutex, milliseconds);
   if (result_ == 0) held_[1] = primary->KeyResetMutex;
 }
 

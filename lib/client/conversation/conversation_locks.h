@@ -7,7 +7,8 @@
 
 namespace kx {
 
-std::int32_t takeMutex(Work* work, MutexHandle mutex);
+// receiveTimedOut when another thread holds it all the time.
+std::int32_t takeMutex(Work* work, MutexHandle mutex, std::int32_t milliseconds = waitWithoutLimit);
 std::int32_t releaseMutex(Work* work, MutexHandle mutex);
 std::int32_t resetEvent(Work* work, EventHandle event);
 // 0 also when the time has passed: the caller looks at the state that the event tells about.
@@ -21,7 +22,7 @@ class SenderTurn {
  public:
   // `resetsKeys` tells that the socket's secret keys are renewed. A reset that the receive thread carries out
   // then holds every other sender back, while its own part of the reset goes out.
-  SenderTurn(Work* work, CONV* primary, bool resetsKeys);
+  SenderTurn(Work* work, CONV* primary, bool resetsKeys, std::int32_t milliseconds = waitWithoutLimit);
   ~SenderTurn() { end(); }
   SenderTurn(const SenderTurn&) = delete;
   SenderTurn& operator=(const SenderTurn&) = delete;

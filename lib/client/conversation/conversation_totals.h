@@ -39,4 +39,15 @@ extern constinit ConversationTotals conversationTotals;
 // With the mutex held.
 void cccFreeSavedSslOptions();
 
+// The conversations that cccFreeMem may touch. Those that share a socket enter and leave one by one, but
+// count as one. False without storage.
+bool enterConversation(const CONV* conversation);
+void leaveConversation(const CONV* conversation);
+
+// Ends TLS, then the transport.
+std::int32_t closeTransport(Work* work, CONV* conversation, std::uint32_t options);
+// The process's last conversation ends its transports. Without a conversation under TLS, the TLS environment
+// ends, too.
+std::int32_t countOut(Work* work, const CONV* conversation);
+
 }  // namespace kx

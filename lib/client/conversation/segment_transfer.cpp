@@ -1,5 +1,4 @@
 // One segment out, one segment in.
-#include <algorithm>
 #include <cstring>
 #include <ctime>
 
@@ -17,8 +16,6 @@
 
 namespace kx {
 namespace {
-
-constexpr std::int32_t heartbeatAnswerLimit = 60;  // seconds
 
 bool isConversation(const CONV* conversation) {
   return std::memcmp(conversation->EyeCatcher, conversationEyeCatcher, sizeof conversationEyeCatcher) == 0;
@@ -69,10 +66,12 @@ Outgoing writeHeader(CONV* conversation, const Outgoing& segment, std::uint32_t 
   return segment;
 }
 
-// The next sender's header would land in the middle of the segment that broke off.
+// The next sender's header would land in the middle of a segment that broke off. What fails on the primary
+// conversation fails for all.
 void giveUpSharedSocket(CONV* conversation) {
   if (conversation->pPrimaryConv == nullptr) return;
-  if (conversation->SecureHandle == nullptr && conversation->BytesSent == 0) return;
+  const bool nothingWentOut = conversation->SecureHandle == nullptr && conversation->BytesSent == 0;
+  if (nothingWentOut && !hasOption(conversation, convPrimary)) return;
   setOption(conversation->pPrimaryConv, convBroken);
   cciTcpShutDown(conversation->pPrimaryConv);
 }
@@ -95,8 +94,15 @@ std::int32_t transmit(Work* work, CONV* conversation, const Outgoing& segment, s
 std::int32_t transmitInTurn(Work* work, CONV* conversation, const Outgoing& segment,
                             std::uint32_t* transferState) {
   const RSES* session = sendingSession(work, conversation);
-  SenderTurn turn(work, conversation->pPrimaryConv, session != nullptr && session->SSLResetCount != 0);
-  if (turn.result() != 0) return turn.result();
+  // A sender that the partner keeps waiting holds the turn. What the primary conversation sends shows whether
+  // the partner is there at all, so it does not wait with it.
+  const bool ofSocket = hasOption(conversation, convPrimary);
+  SenderTurn turn(work, conversation->pPrimaryConv, session != nullptr && session->SSLResetCount != 0,
+                  ofSocket ? answerTime(conversation) * 1000 : waitWithoutLimit);
+  if (turn.result() != 0) {
+    if (ofSocket) giveUpSharedSocket(conversation);
+    return turn.result();
+  }
   const auto result = transmit(work, conversation, segment, transferState);
   const auto ended = turn.end();
   return result != 0 ? result : ended;
@@ -129,8 +135,8 @@ std::int32_t sendSegment(Work* work, CONV* conversation, const Outgoing& segment
 // While a heartbeat is out, its answer has to come soon.
 std::int32_t timeoutDue(const CONV* conversation) {
   if (!hasOption(conversation, convPrimary)) return conversation->RcvTimeout;
-  const auto interval = conversation->HeartbeatInterval;
-  return hasOption(conversation, convHeartbeatSent) ? std::min(interval, heartbeatAnswerLimit) : interval;
+  return hasOption(conversation, convHeartbeatSent) ? answerTime(conversation)
+                                                    : conversation->HeartbeatInterval;
 }
 
 std::int32_t receiveSegment(Work* work, CONV* conversation, std::uint32_t* length, char** segment,

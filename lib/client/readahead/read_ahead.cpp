@@ -11,6 +11,7 @@ void rpqCreateProxyQueue(Work*, RKXC*, std::uint32_t, ProxyQueue** queue, std::i
 }
 
 void rpqDeleteProxyQueue(Work*, ProxyQueue*) {}
+void rpqWakeReader(ProxyQueue*) {}
 void rpqMoveProxyQueue(ProxyQueue*, CONV*) {}
 void rpqSetReadAhead(Work*, ProxyQueue*, RMOH*) {}
 

@@ -17,6 +17,8 @@ struct Work;
 void rpqCreateProxyQueue(Work* work, RKXC* connection, std::uint32_t openOptions, ProxyQueue** queue,
                          std::int32_t* compCode, std::int32_t* reason);
 void rpqDeleteProxyQueue(Work* work, ProxyQueue* queue);
+// Wakes a get that waits for a message, since its connection has changed.
+void rpqWakeReader(ProxyQueue* queue);
 // The queue of an object that is opened again goes on with the new session's conversation.
 void rpqMoveProxyQueue(ProxyQueue* queue, CONV* conversation);
 void rpqSetReadAhead(Work* work, ProxyQueue* queue, RMOH* object);

@@ -2,10 +2,16 @@
 
 #include <kxclient/kxi.h>
 
+#include "lib/client/connection/connection_record.h"
+#include "platform/common/trace.h"
+
 namespace kx {
 
-// Only connections that share a socket are reconnectable, and there are none yet.
-void rrcStartReconnect(Work*, RKXC*) {}
+// No connection is re-established yet.
+void rrcStartReconnect(Work*, RKXC* connection, std::uint32_t marks) {
+  connection->Flags |= marks;
+  xtr_parms("Session not reconnectable");
+}
 
 void rrcWaitReconnect(Work*, RKXC*, std::int32_t* compCode, std::int32_t* reason) {
   *compCode = KXCC_FAILED;

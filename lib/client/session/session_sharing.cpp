@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "lib/client/channels/channel_definition.h"
+#include "lib/client/connection/connection_events.h"
 #include "lib/client/exits/channel_exits.h"
 #include "lib/client/readahead/read_ahead.h"
 #include "lib/client/session/session_attributes.h"
@@ -27,12 +28,12 @@ std::int32_t startSharing(Work* work) {
 
   CONV* conversation = session->Conversation;
   ccxSetSession(conversation, session);
+  ccxSetDataCallback(conversation, rmaDataReceived);
   if (const auto result =
           ccxStartSharing(work, conversation, session->Definition->Cd.HeartbeatInterval, ccxConnectionEvent);
       result != 0)
     return recordCommsError(work, result);
   rexShareSecurityExit(primary, session);
-  ccxSetDataCallback(conversation, rmaDataReceived);
   ccxSetTshmMode(conversation, true);
   ccxSetMaxConvs(conversation, session->ConvPerSocket);
   return 0;

@@ -15,8 +15,6 @@
 namespace kx {
 namespace {
 
-constexpr std::int32_t heartbeatAnswerLimit = 60;  // seconds
-
 // ---- Reading bytes ----
 
 // A blocking socket whose reads end by themselves after a slice of the time-out.
@@ -41,7 +39,7 @@ std::int32_t applyReceiveTimeout(Work* work, CONV* conversation) {
 
 bool hasTimedOut(const CONV* conversation, std::int32_t waited) {
   const auto limit = conversation->RcvTimeoutLimit;
-  if (hasOption(conversation, convHeartbeatSent) && waited >= heartbeatAnswerLimit) return true;
+  if (hasOption(conversation, convHeartbeatSent) && waited >= longestAnswerTime) return true;
   return limit != 0 && waited >= limit;
 }
 

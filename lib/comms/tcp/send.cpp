@@ -9,11 +9,13 @@ namespace {
 
 // 0 once the socket takes bytes again.
 std::int32_t awaitWritable(Work* work, CONV* conversation) {
+  const timeval limit{.tv_sec = answerTime(conversation), .tv_usec = 0};
   const int ready =
-      xcsWaitFd(&conversation->Socket, 1, SocketWait::writable, nullptr, cciTcpBlockingHook, conversation);
+      xcsWaitFd(&conversation->Socket, 1, SocketWait::writable,
+                hasOption(conversation, convPrimary) ? &limit : nullptr, cciTcpBlockingHook, conversation);
   traceWithEcho(work, anyConsoleOption, "returned select rc(%d)", ready);
   if (ready > 0) return 0;
-  const auto error = lastSocketError();
+  const auto error = ready == 0 ? socketTimedOut : lastSocketError();
   if (hasOption(conversation, convForceClose))
     return reportFailedCall(conversation, communicationsFailed, error, " select() [FORCE CLOSE]");
   if (error == socketInterrupted) return 0;

@@ -1,0 +1,86 @@
+#include "lib/client/sharing/shared_connection_list.h"
+
+#include <limits>
+#include <mutex>
+#include <utility>
+
+#include "lib/client/sharing/shared_connections.h"
+
+namespace kx {
+namespace {
+
+// Taken last and held for the list only. It also guards the first use that a search has of a primary.
+constinit std::mutex sharedConnectionsMutex;
+constinit CONV* sharedConnections = nullptr;  // newest first
+constinit std::uint32_t lastSocketNumber = 0;
+
+bool hasRoom(const CONV* primary) {
+  const auto members = sharedWord(primary->NumCurrentConvs).load();
+  return members != 0 && members < sharedWord(primary->MaxConvs).load() &&
+         !hasOption(primary, convNoMoreConvs);
+}
+
+// The newest other socket of the class that is older than the one with this number. The caller gets a use of
+// it.
+CONV* findCandidate(const CONV* full, std::uint32_t olderThan) {
+  const auto convClass = sharedWord(full->ConvClass).load();
+  const std::lock_guard hold(sharedConnectionsMutex);
+  for (CONV* candidate = sharedConnections; candidate != nullptr;
+       candidate = candidate->NextSharedConnection) {
+    if (candidate == full || candidate->SocketNumber >= olderThan ||
+        sharedWord(candidate->ConvClass).load() != convClass || !hasRoom(candidate))
+      continue;
+    sharedWord(candidate->Uses).fetch_add(1);
+    return candidate;
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+void ccxAddSharedConnection(CONV* primary) {
+  const std::lock_guard hold(sharedConnectionsMutex);
+  primary->SocketNumber = ++lastSocketNumber;
+  primary->NextSharedConnection = std::exchange(sharedConnections, primary);
+}
+
+void ccxRemoveSharedConnection(CONV* primary) {
+  const std::lock_guard hold(sharedConnectionsMutex);
+  CONV** link = &sharedConnections;
+  while (*link != primary) link = &(*link)->NextSharedConnection;
+  *link = std::exchange(primary->NextSharedConnection, nullptr);
+}
+
+void endPrimaryUse(CONV* primary) {
+  if (sharedWord(primary->Uses).fetch_sub(1) == 1) ccxFreeConversation(primary);
+}
+
+JoinTurn::JoinTurn(CONV* first) {
+  sharedWord(first->Uses).fetch_add(1);
+  if (enter(first)) return;
+  auto olderThan = std::numeric_limits<std::uint32_t>::max();
+  while (CONV* candidate = findCandidate(first, olderThan)) {
+    olderThan = candidate->SocketNumber;
+    if (enter(candidate)) return;
+  }
+}
+
+// Ends the use of a candidate that has filled up meanwhile.
+bool JoinTurn::enter(CONV* candidate) {
+  xcsRequestThreadMutexSem(candidate->JoinMutex, waitWithoutLimit);
+  if (hasRoom(candidate)) {
+    primary = candidate;
+    return true;
+  }
+  xcsReleaseThreadMutexSem(candidate->JoinMutex);
+  endPrimaryUse(candidate);
+  return false;
+}
+
+JoinTurn::~JoinTurn() {
+  if (primary == nullptr) return;
+  xcsReleaseThreadMutexSem(primary->JoinMutex);
+  endPrimaryUse(primary);
+}
+
+}  // namespace kx
