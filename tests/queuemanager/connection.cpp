@@ -83,7 +83,7 @@ void takeAction(Connection& connection, std::span<const std::uint8_t> segment) {
 void checkHeader(const Conversation& conversation, const SegmentHeader& header, std::size_t length) {
   expect(header.byteOrder == 2, "a segment is not in byte order 2");
   expect(header.reserved == 0 && isZero(header.unitOfWork), "the reserved fields of a header are not 0");
-  expect(header.compression == 0, "a segment is compressed though that was not agreed");
+  expect(header.compression == 0 || isVerb(header.type), "a segment is compressed that must not be");
   expect(header.ccsid == conversation.ccsid, "the CCSID has changed");
   expect(!conversation.started || length <= conversation.agreed.maxSegmentSize,
          "a segment is longer than agreed");

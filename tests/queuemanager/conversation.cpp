@@ -55,6 +55,36 @@ std::size_t messageDescriptorLength(std::int32_t version) {
   return version == 1 ? offsetof(MessageDescriptor, groupId) : sizeof(MessageDescriptor);
 }
 
+std::size_t getOptionsLength(std::int32_t version) {
+  switch (version) {
+    case 1: return offsetof(GetOptions, matchOptions);
+    case 2: return offsetof(GetOptions, messageToken);
+    case 3: return offsetof(GetOptions, reserved2);
+    case 4: return sizeof(GetOptions);
+    default: throw ProtocolError("get options have the version " + std::to_string(version));
+  }
+}
+
+std::size_t putOptionsLength(std::int32_t version) {
+  switch (version) {
+    case 1: return offsetof(PutOptions, recsPresent);
+    case 2: return offsetof(PutOptions, originalHandle);
+    case 3: return sizeof(PutOptions);
+    default: throw ProtocolError("put options have the version " + std::to_string(version));
+  }
+}
+
+std::size_t objectDescriptorLength(std::int32_t version, int level) {
+  switch (version) {
+    case 1: return offsetof(ObjectDescriptor, recsPresent);
+    case 2: return offsetof(ObjectDescriptor, alternateSecurityId);
+    case 3:
+      return level < 6 ? offsetof(ObjectDescriptor, resolvedQName) : offsetof(ObjectDescriptor, objectString);
+    case 4: return sizeof(ObjectDescriptor);
+    default: throw ProtocolError("an object descriptor has the version " + std::to_string(version));
+  }
+}
+
 Handle* findHandle(Conversation& conversation, std::int32_t handle) {
   auto found = conversation.handles.find(handle);
   return found == conversation.handles.end() ? nullptr : &found->second;

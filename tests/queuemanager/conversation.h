@@ -117,7 +117,11 @@ struct Conversation {
   AsynchronousPuts asynchronousPuts = {};
 };
 
+// How many bytes of a structure travel.
 std::size_t messageDescriptorLength(std::int32_t version);
+std::size_t getOptionsLength(std::int32_t version);
+std::size_t putOptionsLength(std::int32_t version);
+std::size_t objectDescriptorLength(std::int32_t version, int level);
 
 Handle* findHandle(Conversation& conversation, std::int32_t handle);
 

@@ -12,6 +12,14 @@ namespace {
 
 constexpr std::size_t LongestRequest = 128 * 1024 * 1024;
 
+SegmentCoder& coderOf(Dialogue& dialogue) {
+  if (dialogue.coder) return *dialogue.coder;
+  const InitialData& agreed = dialogue.conversation.agreed;
+  auto chosen = [](auto& list) { return list[0] == EmptyEntry ? std::uint8_t{NoCompression} : list[0]; };
+  return dialogue.coder.emplace(chosen(agreed.headerCompression), chosen(agreed.messageCompression),
+                                agreed.maxSegmentSize, agreed.conversationsPerSocket != 0);
+}
+
 void send(const Conversation& conversation, std::span<const std::uint8_t> reply,
           std::optional<std::size_t> breakOffAfter) {
   if (breakOffAfter) reply = reply.first(std::min(reply.size(), *breakOffAfter));
@@ -138,6 +146,7 @@ void deliver(Dialogue& dialogue, std::uint32_t request, Bytes reply, const Fault
   if (fault.result && reply.size() >= FirstPart) setResult(reply, *fault.result);
   reply = substitute(conversation, std::move(reply), fault);
   if (reply.empty()) return;
+  if (conversation.started) reply = coderOf(dialogue).compress(std::move(reply));
   reply = withItsHeader(dialogue, request, std::move(reply));
   if (fault.edit) fault.edit(reply);
   if (fault.shortenTo) shorten(reply, *fault.shortenTo);
@@ -151,6 +160,7 @@ void deliver(Dialogue& dialogue, std::uint32_t request, Bytes reply, const Fault
 
 void takeSegment(Dialogue& dialogue, std::uint32_t request, std::span<const std::uint8_t> segment) {
   SegmentHeader header = headerOf(segment);
+  if (header.compression != 0) segment = coderOf(dialogue).decompress(segment);
   if (isVerb(header.type)) return takeVerbSegment(dialogue, request, header, segment);
   dialogue.conversation.core.journal.request(header.type, segment);
   switch (header.type) {

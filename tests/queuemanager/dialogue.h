@@ -2,6 +2,7 @@
 
 #include <map>
 
+#include "tests/queuemanager/compression.h"
 #include "tests/queuemanager/heartbeats.h"
 #include "tests/queuemanager/shared_socket.h"
 
@@ -25,6 +26,7 @@ struct Dialogue {
   Heartbeats& heartbeats;
   std::uint32_t identifier;
   Conversation conversation;
+  std::optional<SegmentCoder> coder = {};  // once the initial data are agreed
 
   // By request. Only a conversation on a shared socket has several at a time.
   std::map<std::uint32_t, PartialRequest> partialRequests = {};

@@ -15,16 +15,6 @@ struct Found {
   std::int32_t backouts = 0;
 };
 
-std::size_t getOptionsLength(std::int32_t version) {
-  switch (version) {
-    case 1: return offsetof(GetOptions, matchOptions);
-    case 2: return offsetof(GetOptions, messageToken);
-    case 3: return offsetof(GetOptions, reserved2);
-    case 4: return sizeof(GetOptions);
-    default: throw ProtocolError("get options have the version " + std::to_string(version));
-  }
-}
-
 GetRequest readGet(const Flow& request) {
   FlowReader reader(request);
   GetRequest get;

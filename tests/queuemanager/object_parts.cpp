@@ -6,17 +6,6 @@ namespace standin {
 
 namespace {
 
-std::size_t descriptorLength(std::int32_t version, int level) {
-  switch (version) {
-    case 1: return offsetof(ObjectDescriptor, recsPresent);
-    case 2: return offsetof(ObjectDescriptor, alternateSecurityId);
-    case 3:
-      return level < 6 ? offsetof(ObjectDescriptor, resolvedQName) : offsetof(ObjectDescriptor, objectString);
-    case 4: return sizeof(ObjectDescriptor);
-    default: throw ProtocolError("an object descriptor has the version " + std::to_string(version));
-  }
-}
-
 template <class Record>
 std::vector<Record> readRecords(FlowReader& request, std::int32_t count) {
   std::vector<Record> records(static_cast<std::size_t>(count));
@@ -54,7 +43,7 @@ Result resolveTopic(const Core& core, const ObjectParts& object, std::string& to
 ObjectParts readObject(FlowReader& request, int level) {
   ObjectParts object;
   std::size_t start = request.position();
-  object.length = descriptorLength(request.versionAhead(), level);
+  object.length = objectDescriptorLength(request.versionAhead(), level);
   request.expectUncut(object.length);
   object.descriptor = request.checked<ObjectDescriptor>("OD  ", object.length, ReasonObjectDescriptor);
   const ObjectDescriptor& descriptor = object.descriptor;

@@ -26,15 +26,6 @@ struct PutRequest {
   std::string topic;  // where it was published
 };
 
-std::size_t putOptionsLength(std::int32_t version) {
-  switch (version) {
-    case 1: return offsetof(PutOptions, recsPresent);
-    case 2: return offsetof(PutOptions, originalHandle);
-    case 3: return sizeof(PutOptions);
-    default: throw ProtocolError("put options have the version " + std::to_string(version));
-  }
-}
-
 std::size_t recordLength(std::int32_t fields) {
   return (fields & RecordMessageId ? 24 : 0) + (fields & RecordCorrelationId ? 24 : 0) +
          (fields & RecordGroupId ? 24 : 0) + (fields & RecordFeedback ? 4 : 0) +

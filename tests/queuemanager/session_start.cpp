@@ -4,7 +4,9 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <functional>
 
+#include "tests/queuemanager/compression.h"
 #include "tests/queuemanager/password_protection.h"
 
 namespace standin {
@@ -14,8 +16,6 @@ namespace {
 constexpr std::int32_t LogonRefused = 22;
 constexpr std::int32_t UserAndPassword = 1;
 constexpr std::uint16_t NoAlgorithm = 0xFFFF;
-constexpr std::uint8_t NoCompression = 0;
-constexpr std::uint8_t EmptyEntry = 0xFF;
 
 // Error flags of an answer that does not accept the proposal as it stands.
 enum Errors1 : std::uint8_t { SegmentTooLong = 0x04, LevelTooHigh = 0x08, MessageTooLong = 0x10 };
@@ -56,6 +56,17 @@ std::uint16_t chooseAlgorithm(const InitialData& proposal) {
   return NoAlgorithm;
 }
 
+// The first entry of a list counts. When we do not know it, the list shrinks to those that we know.
+template <std::size_t N>
+bool settleCompression(std::uint8_t (&list)[N], int known) {
+  auto isKnown = [known](std::uint8_t code) { return (code & ~known) == 0; };
+  if (list[0] == EmptyEntry || isKnown(list[0])) return true;
+  std::uint8_t* end = std::remove_if(std::begin(list), std::end(list), std::not_fn(isKnown));
+  if (end == list) *end++ = NoCompression;
+  std::fill(end, std::end(list), EmptyEntry);
+  return false;
+}
+
 // Lowers what is too much and says so in the error flags.
 bool adjust(InitialData& answer, const Options& options) {
   if (answer.level > options.level) {
@@ -70,16 +81,10 @@ bool adjust(InitialData& answer, const Options& options) {
     answer.maxMessageLength = options.maxMessageLength;
     answer.errors1 |= MessageTooLong;
   }
-  if (answer.level >= 8 && answer.headerCompression[0] != NoCompression &&
-      answer.headerCompression[0] != EmptyEntry) {
-    std::fill(std::begin(answer.headerCompression), std::end(answer.headerCompression), EmptyEntry);
-    answer.headerCompression[0] = NoCompression;
+  if (answer.level >= 8 && !settleCompression(answer.headerCompression, options.compression)) {
     answer.errors3 |= HeaderCompressionRefused;
   }
-  if (answer.level >= 8 && answer.messageCompression[0] != NoCompression &&
-      answer.messageCompression[0] != EmptyEntry) {
-    std::fill(std::begin(answer.messageCompression), std::end(answer.messageCompression), EmptyEntry);
-    answer.messageCompression[0] = NoCompression;
+  if (answer.level >= 8 && !settleCompression(answer.messageCompression, options.compression)) {
     answer.errors3 |= MessageCompressionRefused;
   }
   if (answer.level >= 13 && chooseAlgorithm(answer) == NoAlgorithm) answer.errors4 |= AlgorithmsRefused;
