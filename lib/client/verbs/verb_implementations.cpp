@@ -1,33 +1,32 @@
-#include "platform/threadmanager/thread_manager_verbs.h"
+#include "lib/client/verbs/verb_implementations.h"
 
 #include "lib/kxi/unsupported_entries.h"
+#include "platform/threadmanager/thread_manager_verbs.h"
 
 namespace kx {
 
 // A verb that is not there yet answers that it is not supported.
 constinit const VerbImplementations verbImplementations{
-    .rreqKXBACK = rspNotSupported,
-    .rreqKXBEGIN = rspNotSupported,
+    .rreqKXBACK = rreqKXBACK,
+    .rreqKXBEGIN = rreqKXBEGIN,
     .rreqKXBUFMH = rspNotSupported,
     .rreqKXCB = rspNotSupported,
-    .rreqKXCLOSE = rspNotSupported,
-    .rreqKXCMIT = rspNotSupported,
-    .rreqKXCONN = [](const char*, KXHCONN*, std::int32_t* compCode, std::int32_t* reason, bool,
-                     std::int32_t*) { rspNotSupported<void>(compCode, reason); },
-    .rreqKXCONNX = [](const char*, KXCNO*, KXHCONN*, std::int32_t* compCode, std::int32_t* reason, bool,
-                      std::int32_t*) { rspNotSupported<void>(compCode, reason); },
+    .rreqKXCLOSE = rreqKXCLOSE,
+    .rreqKXCMIT = rreqKXCMIT,
+    .rreqKXCONN = rreqKXCONN,
+    .rreqKXCONNX = rreqKXCONNX,
     .rreqKXCRTMH = rspNotSupported,
     .rreqKXCTL = rspNotSupported,
-    .rreqKXDISC = rspNotSupported,
+    .rreqKXDISC = rreqKXDISC,
     .rreqKXDLTMH = rspNotSupported,
     .rreqKXDLTMP = rspNotSupported,
-    .rreqKXGET = rspNotSupported,
+    .rreqKXGET = rreqKXGET,
     .rreqKXINQ = rspNotSupported,
     .rreqKXINQMP = rspNotSupported,
     .rreqKXMHBUF = rspNotSupported,
-    .rreqKXOPEN = rspNotSupported,
-    .rreqKXPUT = rspNotSupported,
-    .rreqKXPUT1 = rspNotSupported,
+    .rreqKXOPEN = rreqKXOPEN,
+    .rreqKXPUT = rreqKXPUT,
+    .rreqKXPUT1 = rreqKXPUT1,
     .rreqKXSET = rspNotSupported,
     .rreqKXSETMP = rspNotSupported,
     .rreqKXSTAT = rspNotSupported,

@@ -1,0 +1,116 @@
+#include <tuple>
+
+#include "lib/client/connection/connections.h"
+#include "lib/client/connection/conversation_classes.h"
+#include "lib/client/consume/consume.h"
+#include "lib/client/consume/dispatch_slot.h"
+#include "lib/client/verbs/verb_exits.h"
+#include "lib/client/verbs/verb_implementations.h"
+#include "lib/client/verbs/verb_trace.h"
+
+namespace kx {
+namespace {
+
+constexpr VerbKind disconnectVerb{.function = 74, .history = 0x19, .endsThreadWork = true};
+
+void lock(VerbFrame& verb, const KXHCONN* hconn) {
+  lockConnection(verb, hconn != nullptr ? *hconn : KXHCONN_NONE, lockEstablished | lockWhileConsuming);
+  // There is such a connection, but it belongs to the transaction manager alone.
+  if (*verb.reason == KXRC_CONNECTION_HANDLE_INVALID && verb.connection != nullptr)
+    verb.fail(KXRC_NOT_ALLOWED_HERE);
+}
+
+// A broken connection is of no use, but can still be disconnected.
+bool isConnected(const VerbFrame& verb) {
+  const bool isBroken = *verb.reason == KXRC_CONNECTION_BROKEN || *verb.reason == KXRC_RECONNECT_FAILED;
+  return !verb.failed() || (verb.connection != nullptr && isBroken);
+}
+
+bool isInCallback(const VerbFrame& verb) {
+  return verb.work->Dispatch != nullptr && verb.work->Dispatch->Connection == verb.connection;
+}
+
+// False, when the disconnect may not go on: the connection stays as it is.
+bool checkDisconnect(VerbFrame& verb, KXHCONN*& hconn) {
+  if (verb.connection->UseCount > 1) {  // by the exit or hook that issues this verb
+    verb.fail(KXRC_NOT_ALLOWED_HERE);
+    return false;
+  }
+  if (!exitsBefore(verb, zutCallApiExitsBeforeDisc, std::tuple(&hconn))) return false;
+  if (isInCallback(verb)) {
+    verb.fail(KXRC_NOT_ALLOWED_HERE);
+    return false;
+  }
+  return isAvailable(verb);
+}
+
+// Consumption gives the connection up while it ends, and another thread may have disconnected it meanwhile.
+bool isStillHeld(VerbFrame& verb) {
+  if (verb.connection != nullptr && verb.work->CurrentConnection == verb.connection) return true;
+  verb.connection = nullptr;
+  verb.exitsRan = false;
+  return false;
+}
+
+void stopConsumption(VerbFrame& verb) {
+  if ((verb.connection->Flags & connConsumeStarted) == 0) return;
+  KXCTLO options = KXCTLO_DEFAULT;
+  std::int32_t compCode, reason;
+  rpqKXCTL(verb.work, verb.connection, &verb.token, KXOP_STOP, &options, &compCode, &reason);
+}
+
+void leaveQueueManager(VerbFrame& verb, KXHCONN* hconn) {
+  do {
+    stopConsumption(verb);
+    if (!isStillHeld(verb)) return verb.fail(KXRC_CONNECTION_HANDLE_INVALID);
+    *hconn = KXHCONN_NONE;
+    VerbRequest request{.Type = requestDisconnect};
+    if (verb.work->pSess != nullptr) exchange(verb, request);
+    std::atomic<std::uint32_t>& reconnection = verb.connection->ReconnectStatus;
+    if ((reconnection & reconnectRequested) == 0) reconnection &= ~reconnectPossible;
+  } while (isReconnected(verb));
+}
+
+void takeDown(VerbFrame& verb) {
+  rpqFreeConsumer(verb.work, verb.connection);
+  rpqDetachDispatcher(verb.work, verb.connection, &verb.token);
+  if (!isStillHeld(verb)) return;
+  verb.connection->Flags &= ~connEstablished;
+  if ((verb.connection->Flags & connTransactionOpen) != 0) return;  // until the transaction manager closes it
+  rcafReleaseConvClass(verb.connection);
+  rccDeleteConnection(verb.work, verb.connection);
+}
+
+void traceStart(const VerbFrame& verb, const KXHCONN* hconn) {
+  traceStart(verb, "KXDISC");
+  traceStructure(verb, "Hconn", hconn);
+  traceOutcomeToCome(verb);
+  xtr_parms("KXI:KXDISC HConn=%08X", hconn != nullptr ? *hconn : noValue);
+}
+
+void traceEnd(const VerbFrame& verb, const KXHCONN* hconn) {
+  traceEnd(verb, "KXDISC");
+  traceStructure(verb, "Hconn", hconn);
+  traceOutcome(verb);
+}
+
+}  // namespace
+
+void rreqKXDISC(KXHCONN* hconn, std::int32_t* compCode, std::int32_t* reason) {
+  VerbFrame verb{disconnectVerb, compCode, reason};
+  if (!enterVerb(verb)) return;
+  lock(verb, hconn);
+  noteStart(verb, hconn != nullptr ? *hconn : KXHCONN_NONE, 0);
+  if (traceIsOn()) traceStart(verb, hconn);
+
+  bool leaves = false;
+  catchExceptions(verb, [&] { leaves = isConnected(verb) && checkDisconnect(verb, hconn); });
+  // Whatever becomes of the flow, the connection goes.
+  if (leaves) catchExceptions(verb, [&] { leaveQueueManager(verb, hconn); });
+  if (leaves && verb.connection != nullptr) catchExceptions(verb, [&] { takeDown(verb); });
+
+  exitsAfter(verb, zutCallApiExitsAfterDisc, std::tuple(&hconn));
+  if (traceIsOn()) traceEnd(verb, hconn);
+}
+
+}  // namespace kx
