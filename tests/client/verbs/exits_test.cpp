@@ -1,0 +1,248 @@
+// API exits and message-protection hooks around the verbs.
+#include <kxclient/kxi_exits.h>
+#include <pthread.h>
+
+#include <cstring>
+#include <functional>
+#include <stdexcept>
+#include <thread>
+
+#include "platform/utilities/message_protection_hooks.h"
+#include "tests/client/verbs/application.h"
+
+namespace {
+
+using standin::Step;
+
+// What the exit does with a put; a test replaces it.
+std::function<void(KXAXP*, KXHCONN*, std::int32_t* length, void** data, std::int32_t* compCode,
+                   std::int32_t* reason)>
+    beforePut;
+bool convertsData;
+std::vector<Answer> afterPuts;
+std::vector<std::string> phases;
+
+void putBefore(KXAXP* parameters, KXAXC*, KXHCONN* hconn, KXHOBJ*, KXMD**, KXPMO**, std::int32_t* length,
+               void** data, std::int32_t* compCode, std::int32_t* reason) {
+  beforePut(parameters, hconn, length, data, compCode, reason);
+}
+void putAfter(KXAXP*, KXAXC*, KXHCONN*, KXHOBJ*, KXMD**, KXPMO**, std::int32_t*, void**,
+              std::int32_t* compCode, std::int32_t* reason) {
+  afterPuts.push_back({*compCode, *reason});
+}
+void getConversion(KXAXP* parameters, KXAXC*, KXHCONN*, KXHOBJ*, KXMD**, KXGMO**, std::int32_t*,
+                   void** buffer, std::int32_t** dataLength, std::int32_t*, std::int32_t*) {
+  if (!convertsData) return;
+  std::memset(*buffer, '*', **dataLength);
+  parameters->Response = KXAXR_SUPPRESS_CALL;
+}
+void connectAfter(KXAXP*, KXAXC*, const char*, KXCNO**, KXHCONN*, std::int32_t*, std::int32_t*) {
+  phases.push_back("connected");
+}
+void disconnectBefore(KXAXP*, KXAXC*, KXHCONN**, std::int32_t*, std::int32_t*) {
+  phases.push_back("disconnects");
+}
+
+void apiExit(KXAXP* parameters, KXAXC*, std::int32_t* compCode, std::int32_t* reason) {
+  if (parameters->Phase == KXAXPH_END) {
+    phases.push_back("end");
+    return;
+  }
+  const auto add = [&](std::int32_t phase, std::int32_t verb, auto* function) {
+    KXXEP(parameters->ConfigHandle, phase, verb, reinterpret_cast<KXEntryPoint>(function), compCode, reason);
+  };
+  add(KXAXPH_BEFORE, KXAXV_PUT, putBefore);
+  add(KXAXPH_AFTER, KXAXV_PUT, putAfter);
+  add(KXAXPH_BEFORE, KXAXV_GET_DATA_CONVERSION, getConversion);
+  add(KXAXPH_AFTER, KXAXV_CONN, connectAfter);
+  add(KXAXPH_BEFORE, KXAXV_DISC, disconnectBefore);
+}
+
+class ApiExits : public VerbTest {
+ protected:
+  void prepare() override {
+    char address[20];
+    std::snprintf(address, sizeof address, "%llx", reinterpret_cast<unsigned long long>(apiExit));
+    directory_.write("client.ini",
+                     std::string("ApiExitLocal:\n  Name=Test\n  Sequence=1\n  Function=delegatingExit\n") +
+                         "  Module=" KX_BUILD_DIRECTORY "/delegating_exit.so\n  Data=" + address + "\n");
+    beforePut = [](auto...) {};
+  }
+  std::string lastMessage() const {
+    const auto messages = queueManager_.messages("Q");
+    return messages.empty() ? "" : messages.back().data;
+  }
+};
+
+TEST_F(ApiExits, AccompanyAConnectionFromItsStartToItsEnd) {
+  EXPECT_EQ(application_.disconnect(), done);
+  EXPECT_EQ(phases, (std::vector<std::string>{"connected", "disconnects", "end"}));
+}
+
+TEST_F(ApiExits, ChangeWhatAVerbWorksWith) {
+  beforePut = [](KXAXP*, KXHCONN*, std::int32_t* length, void** data, std::int32_t* compCode,
+                 std::int32_t* reason) {
+    static char other[] = "other";
+    *data = other;
+    *length = 5;
+    *compCode = KXCC_WARNING;  // which does not count
+    *reason = KXRC_TRUNCATED_ACCEPTED;
+  };
+  EXPECT_EQ(application_.put(queue_, "mine"), done);
+  EXPECT_EQ(lastMessage(), "other");
+}
+
+TEST_F(ApiExits, EndAVerbWithTheirOwnAnswerAndStillRunBehindIt) {
+  beforePut = [](KXAXP* parameters, KXHCONN*, std::int32_t*, void**, std::int32_t*, std::int32_t* reason) {
+    parameters->Response = KXAXR_SUPPRESS_CALL;
+    *reason = KXRC_NONE;
+  };
+  EXPECT_EQ(application_.put(queue_, "x"), done);
+  beforePut = [](KXAXP* parameters, KXHCONN*, std::int32_t*, void**, std::int32_t*, std::int32_t* reason) {
+    parameters->Response = KXAXR_FAILED;
+    *reason = KXRC_GET_INHIBITED;
+  };
+  EXPECT_EQ(application_.put(queue_, "x"), failed(KXRC_GET_INHIBITED));
+  beforePut = [](KXAXP*, KXHCONN* hconn, auto...) { *hconn += 2; };
+  EXPECT_EQ(application_.put(queue_, "x"), failed(KXRC_CONNECTION_HANDLE_INVALID));
+  EXPECT_EQ(queueManager_.requests(Step::put), 0);
+  EXPECT_EQ(afterPuts,
+            (std::vector{done, failed(KXRC_GET_INHIBITED), failed(KXRC_CONNECTION_HANDLE_INVALID)}));
+}
+
+// With such an exit the client does the conversion, and the queue manager is not asked for it.
+TEST_F(ApiExits, ConvertDataOrLeaveItToTheLibrary) {
+  const auto converted = [&] {
+    Answer answer;
+    KXMD md = KXMD_DEFAULT;
+    md.CodedCharSetId = KXCCSID_UTF8;
+    std::memcpy(md.Format, KXFMT_STRING, sizeof md.Format);
+    KXPMO pmo = putOptions(KXPMO_NO_SYNCPOINT);
+    KXPUT(application_.hconn, queue_, &md, &pmo, 6, "gr\xC3\xBC\xC3\x9F", &answer.compCode, &answer.reason);
+    EXPECT_EQ(answer, done);
+
+    constexpr std::int32_t latin1 = 819;
+    md.CodedCharSetId = latin1;
+    KXGMO gmo = getOptions(KXGMO_NO_SYNCPOINT | KXGMO_CONVERT);
+    char buffer[10];
+    std::int32_t length;
+    KXGET(application_.hconn, queue_, &md, &gmo, sizeof buffer, buffer, &length, &answer.compCode,
+          &answer.reason);
+    EXPECT_EQ(answer, done);
+    EXPECT_EQ(gmo.Options, KXGMO_NO_SYNCPOINT | KXGMO_CONVERT);
+    return std::string(buffer, length);
+  };
+  EXPECT_EQ(converted(), "gr\xFC\xDF");
+  convertsData = true;
+  EXPECT_EQ(converted(), "******");
+}
+
+TEST_F(ApiExits, MayCallVerbsOnTheConnectionButNotEndIt) {
+  beforePut = [this](auto...) {
+    Application nested = application_;
+    EXPECT_EQ(nested.put(queue_, "nested"), done);
+    EXPECT_EQ(nested.disconnect(), failed(KXRC_NOT_ALLOWED_HERE));
+  };
+  EXPECT_EQ(application_.put(queue_, "outer"), done);
+  const auto messages = queueManager_.messages("Q");
+  ASSERT_EQ(messages.size(), 2U);
+  EXPECT_EQ(messages[0].data, "nested");
+  EXPECT_EQ(afterPuts.size(), 1U);  // the exits are not called for their own verbs
+}
+
+TEST_F(ApiExits, ThatThrowFailTheVerbAndNothingElse) {
+  beforePut = [](auto...) { throw std::runtime_error("exit"); };
+  EXPECT_EQ(application_.put(queue_, "x"), failed(KXRC_UNEXPECTED_ERROR));
+  beforePut = [](auto...) { throw std::bad_alloc(); };
+  EXPECT_EQ(application_.put(queue_, "x"), failed(KXRC_STORAGE_SHORTAGE));
+  EXPECT_EQ(afterPuts.size(), 2U);
+
+  beforePut = [](auto...) {};
+  EXPECT_EQ(application_.put(queue_, "x"), done);
+}
+
+TEST_F(ApiExits, MayEndTheThreadWhoseConnectionGoesWithIt) {
+  std::thread thread([this] {
+    Application other(queueManager_);
+    KXHOBJ queue;
+    ASSERT_EQ(other.connect(), done);
+    ASSERT_EQ(other.open("Q", KXOO_OUTPUT, &queue), done);
+    beforePut = [](auto...) { pthread_exit(nullptr); };
+    other.put(queue, "never");
+    ADD_FAILURE() << "the thread goes on";
+  });
+  thread.join();
+  EXPECT_TRUE(queueManager_.waitUntil([](const standin::Counters& now) { return now.connections == 1; }));
+  beforePut = [](auto...) {};
+  EXPECT_EQ(application_.put(queue_, "x"), done);
+}
+
+TEST_F(ApiExits, RunInFullWhenTheThreadIsCancelledInThem) {
+  std::thread thread([this] {
+    Application other(queueManager_);
+    KXHOBJ queue;
+    ASSERT_EQ(other.connect(), done);
+    ASSERT_EQ(other.open("Q", KXOO_OUTPUT, &queue), done);
+    beforePut = [](auto...) { pthread_cancel(pthread_self()); };
+    EXPECT_EQ(other.put(queue, "sent all the same"), done);
+    pthread_testcancel();
+    ADD_FAILURE() << "the thread goes on";
+  });
+  thread.join();
+  EXPECT_EQ(lastMessage(), "sent all the same");
+}
+
+// Protects messages by a prefix, once an object was opened that needs it.
+class MessageProtection : public VerbTest {
+ protected:
+  void prepare() override {
+    kx::messageProtectionHooks.skxxOpenAfter = [](KXAXP*, KXAXC*, KXHCONN*, KXOD**, kx::LPOO*, KXHOBJ**,
+                                                  std::int32_t* policy, std::int32_t*,
+                                                  std::int32_t*) { *policy = 1; };
+    kx::messageProtectionHooks.skxxPutBefore = [](KXAXP*, KXAXC*, KXHCONN* hconn, KXHOBJ* hobj, KXMD** md,
+                                                  KXPMO** pmo, std::int32_t* length, void** data,
+                                                  std::int32_t* compCode, std::int32_t* reason) {
+      static std::string sealed;
+      if (*length == 0) {
+        *compCode = KXCC_FAILED;
+        *reason = KXRC_RESOURCE_UNAVAILABLE;
+        return;
+      }
+      sealed = "sealed " + std::string(static_cast<char*>(*data), *length);
+      // A verb of a hook runs without hooks.
+      KXPUT(*hconn, *hobj, *md, *pmo, 4, "note", compCode, reason);
+      *data = sealed.data();
+      *length = static_cast<std::int32_t>(sealed.size());
+    };
+    kx::messageProtectionHooks.skxxGetAfter = [](KXAXP*, KXAXC*, KXHCONN*, KXHOBJ*, KXMD**, KXGMO**,
+                                                 std::int32_t*, void** buffer, std::int32_t** length,
+                                                 std::int32_t*, std::int32_t*) {
+      std::string text(static_cast<char*>(*buffer), **length);
+      if (!text.starts_with("sealed ")) return;
+      text.copy(static_cast<char*>(*buffer), text.size() - 7, 7);
+      **length -= 7;
+    };
+  }
+};
+
+TEST_F(MessageProtection, SealsWhatGoesOutAndOpensWhatComesIn) {
+  ASSERT_EQ(application_.put(queue_, "secret"), done);
+  const auto messages = queueManager_.messages("Q");
+  ASSERT_EQ(messages.size(), 2U);
+  EXPECT_EQ(messages[0].data, "note");
+  EXPECT_EQ(messages[1].data, "sealed secret");
+
+  std::string data(20, '\0');
+  ASSERT_EQ(application_.get(queue_, &data), done);
+  EXPECT_EQ(data, "note");
+  data.resize(20);
+  ASSERT_EQ(application_.get(queue_, &data), done);
+  EXPECT_EQ(data, "secret");
+}
+
+TEST_F(MessageProtection, LetsNothingOutUnprotected) {
+  EXPECT_EQ(application_.put(queue_, ""), failed(KXRC_RESOURCE_UNAVAILABLE));
+  EXPECT_EQ(queueManager_.requests(Step::put), 0);
+}
+
+}  // namespace

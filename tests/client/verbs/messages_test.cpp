@@ -1,0 +1,115 @@
+// Messages that go out and come back.
+#include <thread>
+
+#include "tests/client/verbs/application.h"
+
+namespace {
+
+std::string patterned(std::size_t size) {
+  std::string data(size, '\0');
+  std::uint32_t state = 12345;
+  for (char& byte : data) {
+    state = state * 1664525 + 1013904223;
+    byte = static_cast<char>(state >> 24);
+  }
+  return data;
+}
+
+class Messages : public VerbTest {};
+
+TEST_F(Messages, ComeBackUnchangedWhateverTheirSize) {
+  for (const std::size_t size : {0, 1, 32768, 4 << 20, 100 << 20}) {
+    SCOPED_TRACE(size);
+    const std::string sent = patterned(size);
+    ASSERT_EQ(application_.put(queue_, sent), done);
+    std::string received(size, '\0');
+    ASSERT_EQ(application_.get(queue_, &received), done);
+    ASSERT_EQ(application_.length, static_cast<std::int32_t>(size));
+    ASSERT_TRUE(received == sent);
+  }
+}
+
+TEST_F(Messages, TellTheApplicationWhatTheQueueManagerMadeOfThem) {
+  KXMD sent = KXMD_DEFAULT;
+  KXPMO pmo = putOptions(KXPMO_NO_SYNCPOINT | KXPMO_NEW_MSG_ID);
+  Answer answer;
+  KXPUT(application_.hconn, queue_, &sent, &pmo, 5, "hello", &answer.compCode, &answer.reason);
+  ASSERT_EQ(answer, done);
+  EXPECT_NE(std::count(std::begin(sent.MsgId), std::end(sent.MsgId), 0), 24);
+
+  KXMD received = KXMD_DEFAULT;
+  KXGMO gmo = getOptions(KXGMO_NO_SYNCPOINT);
+  char buffer[10];
+  std::int32_t length;
+  KXGET(application_.hconn, queue_, &received, &gmo, sizeof buffer, buffer, &length, &answer.compCode,
+        &answer.reason);
+  ASSERT_EQ(answer, done);
+  EXPECT_EQ(std::string_view(buffer, length), "hello");
+  EXPECT_TRUE(std::equal(std::begin(sent.MsgId), std::end(sent.MsgId), received.MsgId));
+  EXPECT_EQ(std::string_view(gmo.ResolvedQName, 2), "Q ");
+}
+
+TEST_F(Messages, GoToAQueueThatIsNotOpen) {
+  ASSERT_EQ(application_.put1("Q", "one"), done);
+  std::string data(10, '\0');
+  ASSERT_EQ(application_.get(queue_, &data), done);
+  EXPECT_EQ(data, "one");
+  EXPECT_EQ(application_.put1("NOWHERE", "one"), failed(KXRC_OBJECT_NAME_UNKNOWN));
+}
+
+TEST_F(Messages, AreCutToTheBufferAndStayOnTheQueueUnlessTheApplicationAcceptsThat) {
+  ASSERT_EQ(application_.put(queue_, "0123456789"), done);
+  std::string data(4, '\0');
+  EXPECT_EQ(application_.get(queue_, &data), warned(KXRC_TRUNCATED_NOT_ACCEPTED));
+  EXPECT_EQ(data, "0123");
+  EXPECT_EQ(application_.length, 10);
+
+  EXPECT_EQ(application_.get(queue_, &data, KXGMO_NO_SYNCPOINT | KXGMO_ACCEPT_TRUNCATED),
+            warned(KXRC_TRUNCATED_ACCEPTED));
+  EXPECT_EQ(application_.length, 10);
+  EXPECT_EQ(application_.get(queue_, &data), failed(KXRC_NO_MSG_AVAILABLE));
+}
+
+TEST_F(Messages, CanBeBrowsedBeforeTheyAreTaken) {
+  ASSERT_EQ(application_.put(queue_, "first"), done);
+  ASSERT_EQ(application_.put(queue_, "second"), done);
+  std::string data(10, '\0');
+  EXPECT_EQ(application_.get(queue_, &data, KXGMO_BROWSE_FIRST), done);
+  EXPECT_EQ(data, "first");
+  data.resize(10);
+  EXPECT_EQ(application_.get(queue_, &data, KXGMO_BROWSE_NEXT), done);
+  EXPECT_EQ(data, "second");
+  EXPECT_EQ(queueManager_.messages("Q").size(), 2U);
+}
+
+TEST_F(Messages, WakeAnotherConnectionThatWaitsForThem) {
+  std::thread consumer([this] {
+    Application other(queueManager_);
+    KXHOBJ queue;
+    ASSERT_EQ(other.connect(), done);
+    ASSERT_EQ(other.open("Q", KXOO_INPUT_SHARED, &queue), done);
+    std::string data(10, '\0');
+    EXPECT_EQ(other.get(queue, &data, KXGMO_WAIT | KXGMO_NO_SYNCPOINT, KX_UNLIMITED), done);
+    EXPECT_EQ(data, "wake up");
+    EXPECT_EQ(other.disconnect(), done);
+  });
+  EXPECT_TRUE(queueManager_.waitUntil([](const standin::Counters& now) { return now.waitingGets == 1; }));
+  EXPECT_EQ(application_.put(queue_, "wake up"), done);
+  consumer.join();
+}
+
+TEST_F(Messages, AreThereForOthersOnceTheirUnitOfWorkIsCommitted) {
+  ASSERT_EQ(application_.put(queue_, "kept", KXPMO_SYNCPOINT), done);
+  EXPECT_TRUE(queueManager_.messages("Q").empty());
+  ASSERT_EQ(application_.commit(), done);
+  EXPECT_EQ(queueManager_.messages("Q").size(), 1U);
+
+  std::string data(10, '\0');
+  ASSERT_EQ(application_.get(queue_, &data, KXGMO_SYNCPOINT), done);
+  ASSERT_EQ(application_.put1("Q", "dropped", KXPMO_SYNCPOINT), done);
+  ASSERT_EQ(application_.backOut(), done);
+  ASSERT_EQ(queueManager_.messages("Q").size(), 1U);
+  EXPECT_EQ(queueManager_.messages("Q")[0].data, "kept");
+}
+
+}  // namespace

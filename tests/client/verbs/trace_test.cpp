@@ -1,0 +1,118 @@
+// What a verb leaves for whoever looks for a fault: its trace and the connection's call history.
+#include "platform/common/trace.h"
+
+#include <mutex>
+
+#include "lib/client/connection/connection_record.h"
+#include "tests/client/verbs/application.h"
+
+namespace {
+
+using Lines = std::vector<std::string>;
+
+class Traces : public VerbTest {
+ protected:
+  Lines traceOf(std::string_view function, auto verb) {
+    std::mutex mutex;
+    Lines lines;
+    const std::string head = " " + std::string(function) + " ";
+    kx::setTraceSink([&](std::string_view line) {
+      const std::lock_guard lock(mutex);
+      const auto at = line.find(head);
+      if (at != line.npos) lines.emplace_back(line.substr(at + head.size()));
+    });
+    verb();
+    kx::setTraceSink({});
+    return lines;
+  }
+  static bool isDump(std::string_view line) { return line.starts_with("0000"); }
+
+  const kx::RKXC& connection() const { return *kx::xihQueryThreadEntry2()->connectionChain; }
+};
+
+TEST_F(Traces, OfAPutTellItsArgumentsAndItsOutcome) {
+  Lines lines = traceOf("20.77", [&] { application_.put(queue_, "data"); });
+  std::erase_if(lines, isDump);
+  char activity[200];
+  std::snprintf(activity, sizeof activity,
+                "KXI:KXPUT HConn=%08X HObj=%08X BufLen=00000004 rc=00000000 SYNCP(NO) PERS(NO)",
+                application_.hconn, queue_);
+  EXPECT_EQ(lines, (Lines{"entry",
+                          "__________",
+                          "KXPUT >>",
+                          "Hconn:",
+                          "Hobj:",
+                          "Msgdesc:",
+                          "Putmsgopts:",
+                          "Bufferlength:",
+                          "Bufferaddress:",
+                          "Buffer:",
+                          "Compcode      : Output Parm",
+                          "Reason        : Output Parm",
+                          "__________",
+                          "KXPUT <<",
+                          "Hconn         : Input  Parm",
+                          "Hconn:",
+                          "Hobj          : Input  Parm",
+                          "Hobj:",
+                          "Msgdesc:",
+                          "Putmsgopts:",
+                          "Bufferlength  : Input  Parm",
+                          "Buffer        : Input  Parm",
+                          "Compcode:",
+                          "Reason:",
+                          activity,
+                          "exit rc=00000000"}));
+}
+
+TEST_F(Traces, ShowOfAMessageWhatTheSettingAllows) {
+  const auto dumped = [&](std::int32_t setting) {
+    kx::xihProcess.traceDataLength = setting;
+    const Lines lines = traceOf("20.77", [&] { application_.put(queue_, std::string(200, 'x')); });
+    const auto first = std::find(lines.begin(), lines.end(), "Buffer:") + 1;
+    const auto end = std::find(first, lines.end(), "Compcode      : Output Parm");
+    Lines shown(first, end);
+    for (std::string& line : shown) line = line.substr(0, line.find(' '));
+    return shown;
+  };
+  EXPECT_EQ(dumped(0), Lines{"<"});
+  EXPECT_EQ(dumped(20), (Lines{"00000000", "00000010"}));
+  EXPECT_EQ(dumped(-1).size(), 13U);
+  const Lines bothEnds{"00000000", "00000010", "00000020", "00000030", "..............",
+                       "00000000", "00000010", "00000020", "00000030"};
+  EXPECT_EQ(dumped(-2), bothEnds);
+}
+
+TEST_F(Traces, TellThatAnArgumentIsMissing) {
+  const Lines lines = traceOf("20.79", [&] {
+    KXPUT1(application_.hconn, nullptr, nullptr, nullptr, 0, nullptr, &application_.answer.compCode,
+           &application_.answer.reason);
+  });
+  for (const char* line : {"Objdesc: NULL", "Msgdesc: NULL", "Putmsgopts: NULL", "NULL"})
+    EXPECT_NE(std::find(lines.begin(), lines.end(), line), lines.end()) << line;
+  char activity[200];
+  std::snprintf(activity, sizeof activity,
+                "KXI:KXPUT1 HConn=%08X rc=0000087D ObjType=FFFFFFFF ObjName=(null)", application_.hconn);
+  ASSERT_GE(lines.size(), 2U);
+  EXPECT_EQ(lines[lines.size() - 2], activity);
+}
+
+TEST_F(Traces, AreKeptShortInTheCallHistory) {
+  const auto before = connection().History.Position;
+  application_.put(queue_, "data");
+  application_.put1("NOWHERE", "data");
+  const std::uint32_t thread = kx::xihQueryThreadEntry2()->threadNumber;
+  const std::uint32_t* words = connection().History.Words.get() + before;
+  EXPECT_EQ(words[0], 0x2D000000 + thread);
+  EXPECT_EQ(words[1], static_cast<std::uint32_t>(queue_));
+  EXPECT_EQ(words[2], static_cast<std::uint32_t>(KXPMO_NO_SYNCPOINT));
+  EXPECT_EQ(words[3], 4U);
+  EXPECT_EQ(words[4], 0x2E000000U);
+  EXPECT_EQ(words[7], 0x2F000000 + thread);
+  EXPECT_EQ(words[10], 0x3F000000 + thread);
+  EXPECT_EQ(words[11], 0x48574F4EU);  // the start of the name
+  EXPECT_EQ(words[20], 0x40000000 + thread);
+  EXPECT_EQ(words[25], 0x30020000U + KXRC_OBJECT_NAME_UNKNOWN);
+}
+
+}  // namespace
