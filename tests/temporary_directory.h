@@ -24,7 +24,10 @@ class TemporaryDirectory {
   const std::string& path() const { return path_; }
   std::string file(std::string_view name) const { return path_ + "/" + std::string(name); }
 
+  // A new file each time: cutting a file that was just written makes the file system put it on the disk
+  // first.
   std::string write(std::string_view name, std::string_view content) const {
+    std::filesystem::remove(file(name));
     std::ofstream(file(name), std::ios::binary | std::ios::trunc) << content;
     return file(name);
   }
