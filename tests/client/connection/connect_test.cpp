@@ -10,6 +10,7 @@
 #include "lib/client/connection/saved_connect_options.h"
 #include "lib/client/connection/transaction_monitor.h"
 #include "platform/common/text.h"
+#include "platform/common/trace.h"
 #include "platform/utilities/connect_options_copy.h"
 #include "tests/client/connection/connect_fixture.h"
 
@@ -190,6 +191,42 @@ TEST_F(ConnectTest, LogsOnWithUserAndPassword) {
   EXPECT_EQ(guarded.requests(standin::Step::authentication), 2) << "a closed channel gets no password";
   EXPECT_TRUE(guarded.waitUntil([](const auto& now) { return now.sockets == 0; }));
   EXPECT_EQ(guarded.problems(), "");
+}
+
+TEST_F(ConnectTest, ShowsNoSecretInItsTrace) {
+  const std::string secret(16, '~');
+  standin::QueueManager guarded({.user = "alice", .password = secret});
+  KXAIR record = KXAIR_DEFAULT;
+  setField(record.ConnectionName, "ldap");
+  std::ranges::fill(record.LdapPassword, '~');
+  KXSCO tls = KXSCO_DEFAULT;
+  std::ranges::fill(tls.CryptoHardware, '~');
+  tls.AuthInfoRecPtr = &record;
+  tls.AuthInfoRecCount = 1;
+  KXCD definition = clientDefinition(guarded.address());
+  std::ranges::fill(definition.Password, '~');
+  std::ranges::fill(definition.RemotePassword, '~');
+  KXCNO options = optionsFor(&definition);
+  options.TlsConfigPtr = &tls;
+  KXCSP security = KXCSP_DEFAULT;
+  options.SecurityParmsPtr = &security;
+  security.AuthenticationType = KXAUTH_USER_ID_AND_PASSWORD;
+  security.UserIdPtr = "alice";
+  security.UserIdLength = 5;
+  security.PasswordPtr = secret.data();
+  security.PasswordLength = static_cast<std::int32_t>(secret.size());
+
+  work();
+  std::string trace;
+  xihProcess.traceDetail = true;
+  setTraceSink([&](std::string_view line) { trace.append(line).append("\n"); });
+  const Connected connected = connect(&options);
+  definition.ChannelType = KXCHT_SENDER;
+  connect(&options);
+  setTraceSink({});
+  EXPECT_NE(trace.find("KXCONN <<"), std::string::npos);
+  EXPECT_EQ(trace.find("~~~~"), std::string::npos) << trace;
+  expectConnected(connected);
 }
 
 // ---- Connecting again ----
