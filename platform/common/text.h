@@ -1,6 +1,7 @@
 // Small text operations that the readers of outside text share.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <string>
 #include <string_view>
@@ -24,6 +25,12 @@ constexpr std::string_view fieldText(const char* field, std::size_t size) {
 template <std::size_t size>
 constexpr std::string_view fieldText(const char (&field)[size]) {
   return fieldText(field, size);
+}
+
+// Fills a fixed field with the text, cut to fit, and blanks.
+template <std::size_t size>
+constexpr void setField(char (&field)[size], std::string_view text) {
+  std::fill(field + text.copy(field, size), field + size, ' ');
 }
 
 // The address with its user name and password masked: "ftp://***@host/file".

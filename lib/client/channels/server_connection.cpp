@@ -1,6 +1,5 @@
 #include "lib/client/channels/server_connection.h"
 
-#include <algorithm>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -11,6 +10,7 @@
 #include "lib/client/config/transport_config.h"
 #include "platform/channel/thread_work_area.h"
 #include "platform/common/stanza_file.h"
+#include "platform/common/text.h"
 #include "platform/common/trace.h"
 
 namespace kx {
@@ -48,12 +48,6 @@ std::vector<std::string_view> split(std::string_view text, char separator) {
     if (end == std::string_view::npos) return parts;
     text.remove_prefix(end + 1);
   }
-}
-
-template <std::size_t size>
-void setField(char (&field)[size], std::string_view text) {
-  const auto length = text.copy(field, size);
-  std::fill(field + length, field + size, ' ');
 }
 
 std::optional<std::int32_t> transportNamed(std::string_view name) {

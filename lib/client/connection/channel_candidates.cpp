@@ -1,6 +1,5 @@
 #include "lib/client/connection/channel_candidates.h"
 
-#include <algorithm>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -18,11 +17,6 @@ namespace {
 void rcafAddChannelEntry(rcafCHANNELLIST* list, const ChannelDefinition& definition) {
   rcafCHANNELENTRY* entry = &list->Entries.emplace_back(definition);
   (definition.Cd.ClientChannelWeight == 0 ? list->Alphabetical : list->Weighted).push_back(entry);
-}
-
-template <std::size_t size>
-void setField(char (&field)[size], std::string_view text) {
-  std::fill(field + text.copy(field, size), field + size, ' ');
 }
 
 // A definition may name several addresses: "first(1414),second(1414)".

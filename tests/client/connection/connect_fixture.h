@@ -3,23 +3,18 @@
 
 #include <stdlib.h>
 
-#include <algorithm>
 #include <string>
 #include <string_view>
 
 #include "lib/client/connection/connect_worker.h"
 #include "platform/channel/thread_work_area.h"
+#include "platform/common/text.h"
 #include "platform/utilities/connection_handle_numbers.h"
 #include "tests/client/connection/client_thread.h"
 #include "tests/queuemanager/queue_manager.h"
 #include "tests/temporary_directory.h"
 
 namespace kx {
-
-template <std::size_t size>
-void setField(char (&field)[size], std::string_view text) {
-  std::fill(field + text.copy(field, size), field + size, ' ');
-}
 
 inline KXCD clientDefinition(std::string_view address, std::string_view channel = "TO.STANDIN") {
   KXCD definition = KXCD_DEFAULT;

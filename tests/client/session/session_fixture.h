@@ -3,7 +3,6 @@
 
 #include <gtest/gtest.h>
 
-#include <algorithm>
 #include <cstdio>
 #include <optional>
 #include <string>
@@ -15,14 +14,11 @@
 #include "lib/client/session/session_record.h"
 #include "lib/client/session/session_start.h"
 #include "platform/channel/thread_work_area.h"
+#include "platform/common/text.h"
 #include "tests/client/session/scripted_partner.h"
 #include "tests/temporary_directory.h"
 
-template <std::size_t size>
-void setField(char (&field)[size], std::string_view text) {
-  std::fill(std::begin(field), std::end(field), ' ');
-  text.copy(field, size);
-}
+using kx::setField;
 
 class SessionTest : public testing::Test {
  protected:
