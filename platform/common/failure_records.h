@@ -3,6 +3,8 @@
 // Recording never fails for the caller, never ends the process, and may be done with locks held.
 #pragma once
 
+#include <cxxabi.h>
+
 #include <cstddef>
 #include <cstdint>
 #include <initializer_list>
@@ -58,5 +60,19 @@ void xcsDumpCB(DumpContext& context, std::string_view title, const void* data, s
 // Called in a catch block: records the exception and gives completion code 2 with 2071 when memory ran out,
 // else 2195.
 void xehExceptionHandler(std::int32_t* completionCode, std::int32_t* reason) noexcept;
+
+// Runs the step. Exceptions end in it, with the codes above; only the end of the thread goes on, which C++
+// shows as an exception without an object.
+template <typename Step>
+[[gnu::no_sanitize("null")]] void catchExceptions(std::int32_t* completionCode, std::int32_t* reason,
+                                                  const Step& step) {
+  try {
+    step();
+  } catch (abi::__forced_unwind&) {
+    throw;
+  } catch (...) {
+    xehExceptionHandler(completionCode, reason);
+  }
+}
 
 }  // namespace kx

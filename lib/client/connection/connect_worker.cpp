@@ -1,6 +1,5 @@
 #include "lib/client/connection/connect_worker.h"
 
-#include <cxxabi.h>
 #include <string.h>
 
 #include <algorithm>
@@ -155,18 +154,15 @@ bool prepareConnection(ConnectCall& call) {
 
 bool callApiExits(ConnectCall& call) {
   RKXC* connection = call.connection;
-  if (call.request.TransactionOpen || connection->ApiExits.Count < 1 || connection->ApiExits.Gate > 0 ||
-      (connection->Flags & connReconnecting) != 0)
-    return true;
+  if (call.request.TransactionOpen || !areExitsDue(*connection, KXAXV_CONN)) return true;
   KXCNO* options = call.request.Options != nullptr ? &call.options : nullptr;
   std::int32_t suppress = 0;
-  std::int32_t result = 0;
-  {
+  const auto callExits = [&] {
     const ExitContextScope context(call.work, connection);
-    result = zutCallApiExitsBeforeConn(&connection->ApiExits, call.request.QMgrName, &options, call.hconn,
-                                       call.compCode, call.reason, &suppress);
-  }
-  if (result != 0 || suppress != 0) return false;
+    return zutCallApiExitsBeforeConn(&connection->ApiExits, call.request.QMgrName, &options, call.hconn,
+                                     call.compCode, call.reason, &suppress);
+  };
+  if (callExits() != 0 || suppress != 0) return false;
   // An exit may lead to options of its own.
   return options == nullptr || options == &call.options ||
          zutCopyCno(options, &call.options, call.compCode, call.reason) == 0;
@@ -346,13 +342,7 @@ RKXC* rcafConnect(Work* work, const ConnectRequest& request, std::int32_t* hconn
   ++work->Thread->verbDepth;
   KXHCONN unwanted = KXHCONN_NONE;
   ConnectCall call{work, request, hconn != nullptr ? hconn : &unwanted, releaseToken, compCode, reason};
-  try {
-    connect(call);
-  } catch (abi::__forced_unwind&) {
-    throw;
-  } catch (...) {
-    xehExceptionHandler(compCode, reason);
-  }
+  catchExceptions(compCode, reason, [&] { connect(call); });
   conclude(call);
   work->Thread->verbDepth = std::max(work->Thread->verbDepth - 1, 0);
   trace.result(*reason);

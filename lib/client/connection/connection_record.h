@@ -160,5 +160,11 @@ inline bool isConnectionRecord(const RKXC* connection) {
 constexpr bool isThreadBound(std::int32_t hconn) {
   return (hconn & 1) == 0;
 }
+// Whether API exits run for a verb of the connection now. `exits` is its KXAXV_ bit.
+inline bool areExitsDue(const RKXC& connection, std::int32_t exits) {
+  const ApiExitBlock& block = connection.ApiExits;
+  return block.Count >= 1 && block.Gate < 1 && (block.Registered & exits) != 0 &&
+         (connection.Flags & connReconnecting) == 0;
+}
 
 }  // namespace kx

@@ -118,7 +118,7 @@ std::int32_t rcafCopyConnectOptions(Work* work, RKXC* connection, const KXCNO& o
 
 void rcafFreeSavedConnectOptions(RKXC* connection) {
   const SavedConnectOptions* saved = std::exchange(connection->SavedOptions, nullptr);
-  // The variable is for applications whose exits go on using what they were shown.
+  // The variable keeps alive what exits have seen.
   if (!cccIsEnvSet("ZVT_NO_CNO_FREE")) delete saved;
 }
 

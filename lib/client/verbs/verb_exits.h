@@ -13,13 +13,6 @@
 
 namespace kx {
 
-// `exits` is one of the KXAXV_ bits.
-inline bool areExitsDue(const RKXC& connection, std::int32_t exits) {
-  const ApiExitBlock& block = connection.ApiExits;
-  return block.Count >= 1 && block.Gate < 1 && (block.Registered & exits) != 0 &&
-         (connection.Flags & connReconnecting) == 0;
-}
-
 inline bool areHooksDue(const VerbFrame& verb) {
   const RKXC* connection = verb.connection;
   return connection != nullptr && connection->bInterceptor == 1 && connection->InSplExit == 0 &&

@@ -16,7 +16,6 @@
 
 #include <kxclient/kxi.h>
 
-#include <cxxabi.h>
 #include <pthread.h>
 
 #include <array>
@@ -84,17 +83,10 @@ bool enterVerb(VerbFrame& verb);
 void lockConnection(VerbFrame& verb, KXHCONN hconn, std::uint32_t requirement = lockEstablished,
                     std::uint8_t requestType = 0, KXHOBJ object = 0);
 
-// Runs the step. Exceptions end in it, as a failure of the verb; only the end of the thread goes on, which
-// C++ shows as an exception without an object.
+// Runs the step. Exceptions end in it, as a failure of the verb.
 template <typename Step>
-[[gnu::no_sanitize("null")]] void catchExceptions(VerbFrame& verb, const Step& step) {
-  try {
-    step();
-  } catch (abi::__forced_unwind&) {
-    throw;
-  } catch (...) {
-    xehExceptionHandler(verb.compCode, verb.reason);
-  }
+void catchExceptions(VerbFrame& verb, const Step& step) {
+  catchExceptions(verb.compCode, verb.reason, step);
 }
 
 // Runs the verb's own work, unless it has failed already.

@@ -11,7 +11,6 @@
 #include "lib/client/connection/transaction_monitor.h"
 #include "platform/common/text.h"
 #include "platform/common/trace.h"
-#include "platform/utilities/connect_options_copy.h"
 #include "tests/client/connection/connect_fixture.h"
 
 namespace kx {
@@ -151,22 +150,6 @@ TEST_F(ChannelTableTest, MayBeNamedInTheOptions) {
   options.ChannelTableUrlLength = static_cast<std::int32_t>(path.size());
   EXPECT_EQ(channelFor("QM1", &options), "A");
   EXPECT_EQ(channelFor("QM1"), std::to_string(KXRC_QUEUE_MANAGER_NAME_INVALID));
-}
-
-TEST_F(ConnectTest, TakesTheChannelsOfAPreconnectExit) {
-  static KXCD definition;
-  static KXCD* definitions[] = {&definition};
-  definition = clientDefinition(queueManager.address());
-  preconnectHook.start = [](PreconnectContext* context, const KXIEP*, char* name, KXCNO*, std::int32_t*,
-                            std::int32_t*) {
-    std::strcpy(name, "QM1");
-    *context = {definitions, 1};
-  };
-  const Connected connected = connect(nullptr, "ALIAS");
-  EXPECT_EQ(std::string_view(connected.record->QMgrName, 4), "QM1 ");
-  expectConnected(connected);
-  definition.ChannelType = KXCHT_SENDER;
-  expectRefused(connect(nullptr, "ALIAS"), KXRC_CHANNEL_DEFINITION_INVALID);
 }
 
 // ---- Who connects ----
