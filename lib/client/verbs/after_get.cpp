@@ -10,16 +10,6 @@ namespace {
 
 constexpr int functionAfterGet = 15;
 
-void unprotect(VerbFrame& verb, GetCall& get) {
-  if (!areHooksDue(verb)) return;
-  RKXC* connection = verb.connection;
-  connection->ExitParameters.Flags = 0;
-  runHook(verb, messageProtectionHooks.skxxGetAfter, get.addresses());
-  if (verb.failed() && (connection->Flags & connUnitOfWorkActive) != 0 &&
-      (connection->ExitParameters.Flags & protectionLostUnitOfWork) != 0)
-    connection->Flags |= connUnitOfWorkLost;
-}
-
 // Whether an exit has converted the data, or refused to.
 bool isConvertedByExit(VerbFrame& verb, GetCall& get) {
   if (!areExitsDue(*verb.connection, KXAXV_GET_DATA_CONVERSION)) return false;
@@ -47,6 +37,16 @@ void convert(VerbFrame& verb, GetCall& get) {
 }
 
 }  // namespace
+
+void unprotect(VerbFrame& verb, GetCall& get) {
+  if (!areHooksDue(verb)) return;
+  RKXC* connection = verb.connection;
+  connection->ExitParameters.Flags = 0;
+  runHook(verb, messageProtectionHooks.skxxGetAfter, get.addresses());
+  if (verb.failed() && (connection->Flags & connUnitOfWorkActive) != 0 &&
+      (connection->ExitParameters.Flags & protectionLostUnitOfWork) != 0)
+    connection->Flags |= connUnitOfWorkLost;
+}
 
 void rreqGetAfter(VerbFrame& verb, GetCall& get) {
   const FunctionTrace trace(componentClient, functionAfterGet);

@@ -44,14 +44,6 @@ bool checkDisconnect(VerbFrame& verb, KXHCONN*& hconn) {
   return isAvailable(verb);
 }
 
-// Consumption gives the connection up while it ends, and another thread may have disconnected it meanwhile.
-bool isStillHeld(VerbFrame& verb) {
-  if (verb.connection != nullptr && verb.work->CurrentConnection == verb.connection) return true;
-  verb.connection = nullptr;
-  verb.exitsRan = false;
-  return false;
-}
-
 void stopConsumption(VerbFrame& verb) {
   if ((verb.connection->Flags & connConsumeStarted) == 0) return;
   KXCTLO options = KXCTLO_DEFAULT;

@@ -11,16 +11,12 @@
 #include "lib/client/verbs/verb_exits.h"
 #include "lib/client/verbs/verb_implementations.h"
 #include "lib/client/verbs/verb_trace.h"
-#include "platform/common/host_services.h"
+#include "lib/client/verbs/wait_interval.h"
 
 namespace kx {
 namespace {
 
 constexpr VerbKind getVerb{.function = 78, .history = 0x1D, .byPolicy = true};
-
-constexpr std::int32_t browseOptions = KXGMO_BROWSE_FIRST | KXGMO_BROWSE_NEXT | KXGMO_BROWSE_UNDER_CURSOR;
-constexpr std::int32_t syncpointOptions =
-    KXGMO_SYNCPOINT | KXGMO_NO_SYNCPOINT | KXGMO_SYNCPOINT_IF_PERSISTENT;
 
 // ---- Before the first attempt ----
 
@@ -52,53 +48,7 @@ bool findDescriptor(VerbFrame& verb, GetCall& get, KXMD* ofHandle) {
   return true;
 }
 
-// ---- Unit of work ----
-
-bool wantsSyncpoint(const VerbFrame& verb, std::int32_t options) {
-  if ((options & (KXGMO_SYNCPOINT | KXGMO_SYNCPOINT_IF_PERSISTENT)) != 0) return true;
-  return (options & (KXGMO_NO_SYNCPOINT | browseOptions)) == 0 && isSyncpointDefault(verb.work);
-}
-
-bool tookInSyncpoint(const VerbFrame& verb, const GetCall& get) {
-  switch (get.gmo->Options & syncpointOptions) {
-    case KXGMO_SYNCPOINT: return true;
-    case KXGMO_SYNCPOINT_IF_PERSISTENT: return get.md->Persistence == KXPER_PERSISTENT;
-    case 0: return wantsSyncpoint(verb, get.gmo->Options);
-    default: return false;
-  }
-}
-
-void noteUnitOfWork(VerbFrame& verb, const GetCall& get) {
-  RKXC* connection = verb.connection;
-  if (tookInSyncpoint(verb, get)) connection->Flags |= connUnitOfWorkActive;
-  if ((connection->Flags & connUnitOfWorkActive) != 0 &&
-      (connection->ReconnectStatus & reconnectRequested) != 0)
-    connection->Flags |= connUnitOfWorkLost;
-}
-
 // ---- Attempts ----
-
-// How long the attempts may still wait for a message.
-class WaitInterval {
- public:
-  WaitInterval(const RKXC& connection, const KXGMO& options) : whole_(options.WaitInterval), left_(whole_) {
-    constexpr std::int32_t longEnoughToMatter = 30000;
-    if ((connection.ReconnectStatus & reconnectPossible) != 0 && whole_ > longEnoughToMatter)
-      start_ = xcsQueryTime();
-  }
-  std::int32_t left() const { return left_; }
-  void shorten() {
-    constexpr std::int64_t shortest = 1000;
-    if (start_ == 0) return;
-    const std::int64_t elapsed = std::max<std::int64_t>(xcsQueryTime() - start_, 0);
-    left_ = static_cast<std::int32_t>(std::max(whole_ - elapsed, shortest));
-  }
-
- private:
-  std::int32_t whole_;
-  std::int32_t left_;
-  std::int64_t start_ = 0;
-};
 
 // Where the message comes from: the queue with those that were sent ahead, or none for the queue manager.
 struct Source {
@@ -141,7 +91,7 @@ void askQueueManager(VerbFrame& verb, GetCall& get, KXGMO* options) {
 void attempt(VerbFrame& verb, GetCall& get, std::int32_t waitInterval, Source* source) {
   const RSES* session = verb.work->pSess;
   if (session == nullptr) return verb.fail(KXRC_CONNECTION_BROKEN);
-  if (wantsSyncpoint(verb, get.gmo->Options) && !checkUnitOfWork(verb)) return;
+  if (isInSyncpoint(verb, *get.gmo) && !checkUnitOfWork(verb)) return;
   if (get.bufferLength > session->Definition->Cd.MaxMsgLength) return verb.fail(KXRC_DATA_LENGTH_INVALID);
   if (!findSource(verb, get, source)) return;
 
@@ -165,7 +115,7 @@ void getMessage(VerbFrame& verb, GetCall& get, KXMD* ofHandle) {
   if (!checkArguments(verb, get)) return;
 
   WaitInterval wait(*verb.connection, *get.gmo);
-  if (wantsSyncpoint(verb, get.gmo->Options) && !settleTransactionModel(verb)) return;
+  if (isInSyncpoint(verb, *get.gmo) && !settleTransactionModel(verb)) return;
   if (!findDescriptor(verb, get, ofHandle)) return;
   get.encoding = get.md->Encoding;
   get.ccsid = get.md->CodedCharSetId;
@@ -177,7 +127,7 @@ void getMessage(VerbFrame& verb, GetCall& get, KXMD* ofHandle) {
     wait.shorten();
     attempt(verb, get, wait.left(), &source);
   }
-  if (!verb.failed()) noteUnitOfWork(verb, get);
+  if (!verb.failed()) noteMessageTaken(verb, *get.gmo, *get.md);
   if (source.isMulticast) get.convertsHere = true;
 }
 

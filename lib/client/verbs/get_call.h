@@ -28,6 +28,8 @@ struct GetCall {
   auto addresses() { return std::tuple(&hconn, &hobj, &md, &gmo, &bufferLength, &buffer, &dataLength); }
 };
 
+// Message protection of a message that has come.
+void unprotect(VerbFrame& verb, GetCall& get);
 // Unprotects and converts the message, and runs the exits behind the get.
 void rreqGetAfter(VerbFrame& verb, GetCall& get);
 

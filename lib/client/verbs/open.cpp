@@ -22,14 +22,6 @@ struct OpenArguments {
   auto forHookAfter(std::int32_t* policy) { return std::tuple(&hconn, &od, block, &hobj, policy); }
 };
 
-// An application's mistake must not hide why the lock failed.
-bool checkDescriptor(VerbFrame& verb, const KXOD* od) {
-  std::int32_t compCode = KXCC_OK, reason = KXRC_NONE;
-  if (zstCheckODAddressability(od, &compCode, &reason) == 0) return true;
-  if (!verb.failed()) verb.answer(compCode, reason);
-  return false;
-}
-
 void open(VerbFrame& verb, OpenArguments& open) {
   if (!isAvailable(verb) || !exitsBefore(verb, zutCallApiExitsBeforeOpen, open.forExits()) ||
       !hookBefore(verb, messageProtectionHooks.skxxOpenBefore, open.forHookBefore()))
@@ -78,7 +70,7 @@ void rreqKXOPEN(KXHCONN hconn, KXOD* od, LPOO* options, KXHOBJ* hobj, std::int32
   if (options == nullptr) return verb.fail(KXRC_OPTIONS_INVALID);
   OpenArguments arguments{hconn, od, options, hobj, options->Options};
   lockConnection(verb, hconn);
-  const bool readable = checkDescriptor(verb, od);
+  const bool readable = checkDescriptor(verb, zstCheckODAddressability, od);
   noteStart(verb, arguments.options);
   if (readable) noteObjectName(verb, *od);
   if (traceIsOn()) traceStart(verb, arguments, readable ? od : nullptr);

@@ -43,10 +43,7 @@ bool enterSyncpoint(VerbFrame& verb, const KXPMO* pmo, bool* inSyncpoint) {
     return false;
   }
   *inSyncpoint = isInSyncpoint(verb, *pmo);
-  if (!*inSyncpoint) return true;
-  if (!checkUnitOfWork(verb)) return false;
-  verb.connection->Flags |= connUnitOfWorkActive;
-  return settleTransactionModel(verb);
+  return !*inSyncpoint || (joinUnitOfWork(verb) && settleTransactionModel(verb));
 }
 
 void put(VerbFrame& verb, PutArguments& put) {

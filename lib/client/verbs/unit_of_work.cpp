@@ -20,6 +20,52 @@ bool isPersistent(const VerbFrame& verb, const KXMD& descriptor, const KXHOBJ* o
   return record == nullptr || record->DefPersistence == KXPER_PERSISTENT;
 }
 
+// The options decide, and with one of them the message itself.
+bool tookInSyncpoint(const VerbFrame& verb, const KXGMO& options, const KXMD& descriptor) {
+  switch (options.Options & (KXGMO_SYNCPOINT | KXGMO_NO_SYNCPOINT | KXGMO_SYNCPOINT_IF_PERSISTENT)) {
+    case KXGMO_SYNCPOINT: return true;
+    case KXGMO_SYNCPOINT_IF_PERSISTENT: return descriptor.Persistence == KXPER_PERSISTENT;
+    case 0: return isInSyncpoint(verb, options);
+    default: return false;
+  }
+}
+
+// ---- The end of a unit of work ----
+
+// Whether a reconnection has backed the unit of work out, or is about to.
+bool isUnitOfWorkLost(const RKXC& connection) {
+  const std::uint32_t flags = connection.Flags;
+  return (flags & connUnitOfWorkLost) != 0 ||
+         ((flags & connUnitOfWorkActive) != 0 && (connection.ReconnectStatus & reconnectRequested) != 0);
+}
+
+void forgetUnitOfWork(RKXC* connection) {
+  connection->Flags &= ~(connUnitOfWorkActive | connUnitOfWorkLost);
+}
+
+// The wait for the connection would take a unit of work that is still marked for lost.
+bool isReconnectedWithoutUnitOfWork(VerbFrame& verb) {
+  if (isReconnecting(verb)) forgetUnitOfWork(verb.connection);
+  return isReconnected(verb);
+}
+
+// Once the queue manager has ended it, the next unit of work settles its transaction model anew.
+void noteEndOfUnitOfWork(const VerbFrame& verb) {
+  if (*verb.reason != KXRC_NONE && *verb.reason != KXRC_UNIT_OF_WORK_BACKED_OUT) return;
+  forgetUnitOfWork(verb.connection);
+  verb.connection->TransactionFlags &= ~(transactionLocalModel | transactionModelSettled);
+}
+
+// In place of a commit that cannot succeed.
+void rreqBackoutAfterFailure(VerbFrame& verb) {
+  forgetUnitOfWork(verb.connection);
+  VerbRequest backOut{.Type = requestBackout};
+  exchange(verb, backOut);
+  isReconnected(verb);  // whatever becomes of it, the queue manager has backed out
+  rpqScheduleDispatch(verb.work, verb.connection, nullptr, 1, verb.compCode, verb.reason);
+  verb.fail(KXRC_UNIT_OF_WORK_BACKED_OUT);
+}
+
 }  // namespace
 
 bool isSyncpointDefault(const Work* work) {
@@ -32,10 +78,22 @@ bool isInSyncpoint(const VerbFrame& verb, const KXPMO& options) {
   return (options.Options & KXPMO_NO_SYNCPOINT) == 0 && isSyncpointDefault(verb.work);
 }
 
+bool isInSyncpoint(const VerbFrame& verb, const KXGMO& options) {
+  constexpr std::int32_t browse = KXGMO_BROWSE_FIRST | KXGMO_BROWSE_NEXT | KXGMO_BROWSE_UNDER_CURSOR;
+  if ((options.Options & (KXGMO_SYNCPOINT | KXGMO_SYNCPOINT_IF_PERSISTENT)) != 0) return true;
+  return (options.Options & (KXGMO_NO_SYNCPOINT | browse)) == 0 && isSyncpointDefault(verb.work);
+}
+
 bool checkUnitOfWork(VerbFrame& verb) {
   if ((verb.connection->Flags & connUnitOfWorkLost) == 0) return true;
   verb.fail(KXRC_UNIT_OF_WORK_BACKED_OUT);
   return false;
+}
+
+bool joinUnitOfWork(VerbFrame& verb) {
+  if (!checkUnitOfWork(verb)) return false;
+  verb.connection->Flags |= connUnitOfWorkActive;
+  return true;
 }
 
 bool settleTransactionModel(VerbFrame& verb) {
@@ -46,33 +104,32 @@ bool settleTransactionModel(VerbFrame& verb) {
   return false;
 }
 
+void noteMessageTaken(VerbFrame& verb, const KXGMO& options, const KXMD& descriptor) {
+  RKXC* connection = verb.connection;
+  if (tookInSyncpoint(verb, options, descriptor)) connection->Flags |= connUnitOfWorkActive;
+  if ((connection->Flags & connUnitOfWorkActive) != 0 &&
+      (connection->ReconnectStatus & reconnectRequested) != 0)
+    connection->Flags |= connUnitOfWorkLost;
+}
+
 void decideInterruptedPut(VerbFrame& verb, bool inSyncpoint, const KXMD& descriptor, const KXHOBJ* object) {
   if (inSyncpoint) return verb.fail(KXRC_UNIT_OF_WORK_BACKED_OUT);
   if (isPersistent(verb, descriptor, object)) verb.fail(KXRC_OUTCOME_UNKNOWN);
 }
 
-bool isUnitOfWorkLost(const RKXC& connection) {
-  const std::uint32_t flags = connection.Flags;
-  return (flags & connUnitOfWorkLost) != 0 ||
-         ((flags & connUnitOfWorkActive) != 0 && (connection.ReconnectStatus & reconnectRequested) != 0);
+void commitUnitOfWork(VerbFrame& verb, VerbRequest& commit) {
+  if (isUnitOfWorkLost(*verb.connection)) return rreqBackoutAfterFailure(verb);
+  exchange(verb, commit);
+  // Nobody knows whether the queue manager committed before the connection broke.
+  if (isReconnectedWithoutUnitOfWork(verb)) return verb.fail(KXRC_OUTCOME_UNKNOWN);
+  noteEndOfUnitOfWork(verb);
 }
 
-void forgetUnitOfWork(RKXC* connection) {
-  connection->Flags &= ~(connUnitOfWorkActive | connUnitOfWorkLost);
-}
-
-void endUnitOfWork(RKXC* connection) {
-  forgetUnitOfWork(connection);
-  connection->TransactionFlags &= ~(transactionLocalModel | transactionModelSettled);
-}
-
-void rreqBackoutAfterFailure(VerbFrame& verb) {
-  forgetUnitOfWork(verb.connection);
+void backOutUnitOfWork(VerbFrame& verb) {
   VerbRequest backOut{.Type = requestBackout};
-  exchange(verb, backOut);
-  isReconnected(verb);  // whatever becomes of it, the queue manager has backed out
-  rpqScheduleDispatch(verb.work, verb.connection, nullptr, 1, verb.compCode, verb.reason);
-  verb.fail(KXRC_UNIT_OF_WORK_BACKED_OUT);
+  do exchange(verb, backOut);
+  while (isReconnectedWithoutUnitOfWork(verb));
+  noteEndOfUnitOfWork(verb);
 }
 
 }  // namespace kx

@@ -10,23 +10,24 @@ namespace kx {
 // One kind of queue manager takes gets and puts without a syncpoint option into the unit of work.
 bool isSyncpointDefault(const Work* work);
 bool isInSyncpoint(const VerbFrame& verb, const KXPMO& options);
+bool isInSyncpoint(const VerbFrame& verb, const KXGMO& options);
 
 // Each answers false when it has refused the verb: with 2003 once the unit of work is lost, until the
 // application commits or backs out; with 2072 when the transaction manager does not allow the call.
 bool checkUnitOfWork(VerbFrame& verb);
+bool joinUnitOfWork(VerbFrame& verb);  // the same, before a put in syncpoint
 bool settleTransactionModel(VerbFrame& verb);
 
 // The outcome of a put whose connection broke and is back: nobody knows whether the message arrived, and it
 // is never sent again. `object` is none for a put one.
 void decideInterruptedPut(VerbFrame& verb, bool inSyncpoint, const KXMD& descriptor, const KXHOBJ* object);
 
-// Whether a reconnection has backed the unit of work out, or is about to.
-bool isUnitOfWorkLost(const RKXC& connection);
-void forgetUnitOfWork(RKXC* connection);
-// The queue manager ended the unit of work: the next one settles its transaction model anew.
-void endUnitOfWork(RKXC* connection);
+// After a get that took or browsed a message.
+void noteMessageTaken(VerbFrame& verb, const KXGMO& options, const KXMD& descriptor);
 
-// In place of a commit that cannot succeed. Ends with 2, 2003.
-void rreqBackoutAfterFailure(VerbFrame& verb);
+// Each ends the unit of work of the connection. A commit, in whichever request, is never sent again after a
+// reconnection. Once the unit of work is lost, it backs out and ends with 2, 2003.
+void commitUnitOfWork(VerbFrame& verb, VerbRequest& commit);
+void backOutUnitOfWork(VerbFrame& verb);
 
 }  // namespace kx

@@ -14,35 +14,16 @@ constexpr VerbKind commitVerb{.function = 80, .history = 0x09};
 constexpr VerbKind backOutVerb{.function = 81, .history = 0x01};
 constexpr VerbKind beginVerb{.function = 125, .history = 0x03};
 
-void noteEndOfUnitOfWork(const VerbFrame& verb) {
-  if (*verb.reason == KXRC_NONE || *verb.reason == KXRC_UNIT_OF_WORK_BACKED_OUT)
-    endUnitOfWork(verb.connection);
-}
-
-// The wait for the connection would take a unit of work that is still marked for lost.
-bool isReconnectedWithoutUnitOfWork(VerbFrame& verb) {
-  if (isReconnecting(verb)) forgetUnitOfWork(verb.connection);
-  return isReconnected(verb);
-}
-
 void commit(VerbFrame& verb, KXHCONN& hconn) {
   if (!isAvailable(verb) || !exitsBefore(verb, zutCallApiExitsBeforeCmit, std::tuple(&hconn))) return;
-  if (isUnitOfWorkLost(*verb.connection)) return rreqBackoutAfterFailure(verb);
-
   VerbRequest request{.Type = requestCommit};
-  exchange(verb, request);
-  // Nobody knows whether the queue manager committed before the connection broke.
-  if (isReconnectedWithoutUnitOfWork(verb)) return verb.fail(KXRC_OUTCOME_UNKNOWN);
-  noteEndOfUnitOfWork(verb);
+  commitUnitOfWork(verb, request);
 }
 
 void backOut(VerbFrame& verb, KXHCONN& hconn) {
   if (!isAvailable(verb) || !exitsBefore(verb, zutCallApiExitsBeforeBack, std::tuple(&hconn))) return;
   const bool wasLost = (verb.connection->Flags & connUnitOfWorkLost) != 0;
-  VerbRequest request{.Type = requestBackout};
-  do exchange(verb, request);
-  while (isReconnectedWithoutUnitOfWork(verb));
-  noteEndOfUnitOfWork(verb);
+  backOutUnitOfWork(verb);
   if (wasLost) {  // its consumers have been waiting for this
     std::int32_t compCode, reason;
     rpqScheduleDispatch(verb.work, verb.connection, nullptr, 1, &compCode, &reason);

@@ -5,6 +5,7 @@
 
 #include "lib/client/connection/thread_work.h"
 #include "lib/client/reconnect/reconnect.h"
+#include "lib/client/session/session_record.h"
 
 namespace kx {
 
@@ -35,6 +36,11 @@ void lockConnection(VerbFrame& verb, KXHCONN hconn, std::uint32_t requirement, s
     verb.connection = rccLockConnection(verb.work, hconn, requirement, &verb.token, requestType, object,
                                         verb.compCode, verb.reason);
   });
+  verb.trace.emplace(componentClient, verb.kind.function);
+}
+
+void beginWithoutConnection(VerbFrame& verb) {
+  ++verb.thread->verbDepth;
   verb.trace.emplace(componentClient, verb.kind.function);
 }
 
@@ -69,9 +75,17 @@ bool isAvailable(VerbFrame& verb) {
   return false;
 }
 
+bool isStillHeld(VerbFrame& verb) {
+  if (verb.connection != nullptr && verb.work->CurrentConnection == verb.connection) return true;
+  verb.connection = nullptr;
+  verb.exitsRan = false;
+  return false;
+}
+
 void exchange(VerbFrame& verb, VerbRequest& request, bool* servedLocally) {
   try {
-    rcafCallQMgr(verb.work, verb.connection, servedLocally, request, verb.compCode, verb.reason);
+    verb.exchangeResult =
+        rcafCallQMgr(verb.work, verb.connection, servedLocally, request, verb.compCode, verb.reason);
   } catch (...) {
     // The next verb would take the reply for its own.
     verb.connection->Flags |= connBroken;
@@ -88,7 +102,23 @@ bool isReconnecting(const VerbFrame& verb) {
 bool isReconnected(VerbFrame& verb) {
   if (!isReconnecting(verb)) return false;
   rrcWaitReconnect(verb.work, verb.connection, verb.compCode, verb.reason);
+  verb.exchangeResult = 0;
   return !verb.failed();
+}
+
+bool isNewEnough(VerbFrame& verb) {
+  constexpr std::uint8_t levelOfSubscriptions = 9;
+  const RSES* session = verb.work->pSess;
+  if (session == nullptr || session->ProtocolLevel >= levelOfSubscriptions) return true;
+  verb.fail(KXRC_NOT_SUPPORTED);
+  return false;
+}
+
+void exchangeNewerVerb(VerbFrame& verb, VerbRequest& request) {
+  do {
+    if (!isNewEnough(verb)) return;
+    exchange(verb, request);
+  } while (isReconnected(verb));
 }
 
 std::array<std::uint32_t, 2> endOfMsgId(const KXMD* descriptor) {

@@ -60,7 +60,8 @@ struct VerbFrame {
   Work* work = nullptr;
   RKXC* connection = nullptr;  // held, also when the lock came with a failure
   LookupEntry* token = nullptr;
-  bool exitsRan = false;  // before the verb, so they run after it, too
+  bool exitsRan = false;            // before the verb, so they run after it, too
+  std::int32_t exchangeResult = 0;  // internal code of the last exchange; 0 after a wait for the connection
   std::optional<FunctionTrace> trace{};
   CancellationOff cancellationOff{};
 
@@ -82,6 +83,20 @@ bool enterVerb(VerbFrame& verb);
 // them.
 void lockConnection(VerbFrame& verb, KXHCONN hconn, std::uint32_t requirement = lockEstablished,
                     std::uint8_t requestType = 0, KXHOBJ object = 0);
+void beginWithoutConnection(VerbFrame& verb);
+
+// For verbs that an application may issue where it is already inside a call on the connection: in a callback
+// or an exit. Begins before the lock.
+class NestedVerbScope {
+ public:
+  explicit NestedVerbScope(const VerbFrame& verb) : work_(verb.work) { ++work_->ExitNesting; }
+  ~NestedVerbScope() { --work_->ExitNesting; }
+  NestedVerbScope(const NestedVerbScope&) = delete;
+  NestedVerbScope& operator=(const NestedVerbScope&) = delete;
+
+ private:
+  Work* work_;
+};
 
 // Runs the step. Exceptions end in it, as a failure of the verb.
 template <typename Step>
@@ -93,6 +108,18 @@ void catchExceptions(VerbFrame& verb, const Step& step) {
 template <typename Step>
 void carryOut(VerbFrame& verb, const Step& step) {
   if (!verb.failed()) catchExceptions(verb, step);
+}
+
+// Whether the verb may look into the descriptor. A mistake of the application does not hide why the lock
+// failed.
+template <typename Descriptor>
+bool checkDescriptor(VerbFrame& verb,
+                     std::int32_t (*check)(const Descriptor*, std::int32_t* compCode, std::int32_t* reason),
+                     const Descriptor* descriptor) {
+  std::int32_t compCode = KXCC_OK, reason = KXRC_NONE;
+  if (check(descriptor, &compCode, &reason) == 0) return true;
+  if (!verb.failed()) verb.answer(compCode, reason);
+  return false;
 }
 
 // False, with 2059, for a connection that is not to be used.
@@ -109,6 +136,15 @@ bool isReconnecting(const VerbFrame& verb);
 //   do exchange(verb, request);
 //   while (isReconnected(verb));
 bool isReconnected(VerbFrame& verb);
+
+// Not every queue manager knows the verbs that came with subscriptions: 2298 for one that does not. The
+// exchange asks again after a reconnection, which may have led to another queue manager.
+bool isNewEnough(VerbFrame& verb);
+void exchangeNewerVerb(VerbFrame& verb, VerbRequest& request);
+
+// After a step that may have given the connection up on the way: false when another thread has it now, and
+// the verb has none.
+bool isStillHeld(VerbFrame& verb);
 
 // Entries of the connection's call history, of up to longestHistoryEntry words.
 template <typename... Words>
