@@ -30,9 +30,7 @@ const FurtherEntries furtherEntries{
     .Reserved = {},
     .Entries =
         {
-            KX_ENTRY(rspProtoError<>),
-            KX_ENTRY(rspProtoError<>),
-            KX_ENTRY(rspProtoError<>),
+            KX_ENTRY(rspProtoError<>), KX_ENTRY(rspProtoError<>),  KX_ENTRY(rspProtoError<>),
             KX_ENTRY(rspProtoError<>),
             KX_ENTRY(notSupported<9>),  // vpiConvertData
             KX_ENTRY(reqKXGET),
@@ -46,9 +44,7 @@ const FurtherEntries furtherEntries{
             KX_ENTRY(rspProtoError<>),  // zstcXARecover
             KX_ENTRY(rspProtoError<>),  // zstcXARollback
             KX_ENTRY(rspProtoError<>),  // zstcXAStart
-            KX_ENTRY(notSupportedAs<decltype(zstSPINewHObj)>),
-            KX_ENTRY(notSupportedAs<decltype(reqMultiBufKXPUT)>),
-            KX_ENTRY(notSupportedAs<decltype(reqMultiBufKXPUT1)>),
+            KX_ENTRY(zstSPINewHObj),   KX_ENTRY(reqMultiBufKXPUT), KX_ENTRY(reqMultiBufKXPUT1),
         },
 };
 
@@ -163,7 +159,7 @@ constexpr KXIEP interfaceTable{
     .KXSUB = zsiKXSUB,
     .KXSUBRQ = zsiKXSUBRQ,
     .KXXCLWLN = zsiKXXCLWLN,
-    .KXXCNVC = rspNotSupported,
+    .KXXCNVC = zsiKXXCNVC,
     .KXXDX = zsiKXXDX,
     .KXXEP = zsiKXXEP,
     .KXZEP = zsiKXZEP,

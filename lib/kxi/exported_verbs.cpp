@@ -148,6 +148,16 @@ void reqKXCONNXU(const char* queueManager, KXCNO* options, KXHCONN* connection, 
   reqKXCONNX(queueManager, options, connection, compCode, reason, 0, 1, 0, nullptr);
 }
 
+std::int32_t zstSPINewHObj(KXHCONN connection, std::int32_t type, KXHOBJ* object, void* inOut, void* in,
+                           void* out, std::int32_t* compCode, std::int32_t* reason) {
+  return kx::tmzstSPINewHObj(connection, type, object, inOut, in, out, compCode, reason);
+}
+
+std::int32_t zstSPI(KXHCONN connection, std::int32_t type, KXHOBJ object, void* inOut, void* in, void* out,
+                    std::int32_t* compCode, std::int32_t* reason) {
+  return zstSPINewHObj(connection, type, &object, inOut, in, out, compCode, reason);
+}
+
 std::int32_t reqCheckCSVersion() {
   return kx::xcsCheckVersion9002("9.0.0.2");
 }

@@ -39,12 +39,13 @@ class EntryTrace {
 };
 
 // An entry that has the arguments of its verb.
-template <int function, auto verb, typename... Arguments>
+template <int function, auto verb, int component = componentEntry, typename... Arguments>
 void passOn(Arguments... arguments) {
-  const EntryTrace trace(componentEntry, function,
-                         std::get<sizeof...(Arguments) - 1>(std::tie(arguments...)));
+  const EntryTrace trace(component, function, std::get<sizeof...(Arguments) - 1>(std::tie(arguments...)));
   verb(arguments...);
 }
+
+inline constexpr int componentConversion = 22;
 
 inline constexpr decltype(KXIEP::KXBACK) zsiKXBACK = passOn<48, reqKXBACK>;
 inline constexpr decltype(KXIEP::KXBEGIN) zsiKXBEGIN = passOn<50, reqKXBEGIN>;
@@ -61,6 +62,7 @@ inline constexpr decltype(KXIEP::KXMHBUF) zsiKXMHBUF = passOn<431, reqKXMHBUF>;
 inline constexpr decltype(KXIEP::KXSET) zsiKXSET = passOn<45, reqKXSET>;
 inline constexpr decltype(KXIEP::KXSETMP) zsiKXSETMP = passOn<416, reqKXSETMP>;
 inline constexpr decltype(KXIEP::KXSTAT) zsiKXSTAT = passOn<394, reqKXSTAT>;
+inline constexpr decltype(KXIEP::KXXCNVC) zsiKXXCNVC = passOn<43, reqKXXCNVC, componentConversion>;
 
 // An entry for a function that is no verb; its exit line shows no reason.
 template <int component, int function, auto target, typename... Arguments>
@@ -70,7 +72,6 @@ void passAside(Arguments... arguments) {
   target(arguments...);
 }
 
-inline constexpr int componentConversion = 22;
 inline constexpr auto* notForClients =
     notSupportedAs<void(void*, void*, void*, void*, std::int32_t*, std::int32_t*)>;
 inline constexpr decltype(KXIEP::KXXCLWLN) zsiKXXCLWLN = passAside<componentEntry, 650, notForClients>;

@@ -10,6 +10,10 @@ void rpqCreateProxyQueue(Work*, RKXC*, std::uint32_t, ProxyQueue** queue, std::i
   *queue = nullptr;
 }
 
+bool rpqFindWaitingGet(RKXC*, std::int32_t*) {
+  return false;
+}
+
 void rpqDeleteProxyQueue(Work*, ProxyQueue*) {}
 void rpqWakeReader(ProxyQueue*) {}
 void rpqMoveProxyQueue(ProxyQueue*, CONV*) {}

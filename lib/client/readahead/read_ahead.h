@@ -21,6 +21,9 @@ void rpqDeleteProxyQueue(Work* work, ProxyQueue* queue);
 void rpqWakeReader(ProxyQueue* queue);
 // The queue of an object that is opened again goes on with the new session's conversation.
 void rpqMoveProxyQueue(ProxyQueue* queue, CONV* conversation);
+// The queue manager's handle of the object for which a get of another thread's connection waits. False when
+// none waits for messages that are sent ahead.
+bool rpqFindWaitingGet(RKXC* connection, std::int32_t* serverHandle);
 void rpqSetReadAhead(Work* work, ProxyQueue* queue, RMOH* object);
 // False while a queue only stands by: gets then ask the queue manager.
 bool rpqIsReadingAhead(const ProxyQueue* queue);

@@ -32,7 +32,7 @@ constinit const VerbImplementations verbImplementations{
     .rreqKXSTAT = rreqKXSTAT,
     .rreqKXSUB = rreqKXSUB,
     .rreqKXSUBRQ = rreqKXSUBRQ,
-    .rzstSPINewHObj = rspNotSupported,
+    .rzstSPINewHObj = rzstSPINewHObj,
 };
 
 }  // namespace kx

@@ -1,4 +1,5 @@
 // A queue manager that goes away in the middle of a verb.
+#include "lib/kxi/exported_verbs.h"
 #include "tests/client/verbs/application.h"
 
 namespace {
@@ -43,6 +44,56 @@ constexpr Loss losses[] = {
      }},
     {"Commit", Step::commit, [](Application& application, KXHOBJ) { return application.commit(); }},
     {"BackOut", Step::backOut, [](Application& application, KXHOBJ) { return application.backOut(); }},
+    {"Inquire", Step::inquire,
+     [](Application& application, KXHOBJ queue) {
+       const std::int32_t selector = KXIA_CURRENT_DEPTH;
+       std::int32_t depth;
+       Answer answer;
+       KXINQ(application.hconn, queue, 1, &selector, 1, &depth, 0, nullptr, &answer.compCode, &answer.reason);
+       return answer;
+     }},
+    {"Set", Step::set,
+     [](Application& application, KXHOBJ queue) {
+       Answer answer;
+       KXSET(application.hconn, queue, 0, nullptr, 0, nullptr, 0, nullptr, &answer.compCode, &answer.reason);
+       return answer;
+     }},
+    {"Status", Step::status,
+     [](Application& application, KXHOBJ) {
+       KXSTS status = KXSTS_DEFAULT;
+       Answer answer;
+       KXSTAT(application.hconn, KXSTAT_QUEUE_MANAGER, &status, &answer.compCode, &answer.reason);
+       return answer;
+     }},
+    {"Subscribe", Step::subscribe,
+     [](Application& application, KXHOBJ queue) {
+       KXSD sd = KXSD_DEFAULT;
+       KXHOBJ subscription;
+       Answer answer;
+       KXSUB(application.hconn, &sd, &queue, &subscription, &answer.compCode, &answer.reason);
+       return answer;
+     }},
+    {"MultiBufferPut", Step::put,
+     [](Application& application, KXHOBJ queue) {
+       const void* const buffers[] = {"a", "b"};
+       const std::int32_t lengths[] = {1, 1};
+       KXMD md = KXMD_DEFAULT;
+       KXPMO pmo = putOptions(KXPMO_NO_SYNCPOINT);
+       Answer answer;
+       reqMultiBufKXPUT(application.hconn, queue, &md, &pmo, 2, buffers, lengths, &answer.compCode,
+                        &answer.reason);
+       return answer;
+     }},
+    {"ServiceProvider", Step::serviceProvider,
+     [](Application& application, KXHOBJ) {
+       struct {
+         char name[4];
+         std::int32_t version = 1, length = 12;
+       } inOut{{'S', 'P', 'Q', 'U'}}, in{{'S', 'P', 'Q', 'I'}}, out{{'S', 'P', 'Q', 'O'}};
+       Answer answer;
+       zstSPI(application.hconn, 1, 0, &inOut, &in, &out, &answer.compCode, &answer.reason);
+       return answer;
+     }},
 };
 INSTANTIATE_TEST_SUITE_P(Verbs, ConnectionLoss, testing::ValuesIn(losses),
                          [](const auto& loss) { return std::string(loss.param.name); });

@@ -61,12 +61,15 @@ void apiExit(KXAXP* parameters, KXAXC*, std::int32_t* compCode, std::int32_t* re
 class ApiExits : public VerbTest {
  protected:
   void prepare() override {
+    configure(apiExit);
+    beforePut = [](auto...) {};
+  }
+  void configure(KXApiExit exit) {
     char address[20];
-    std::snprintf(address, sizeof address, "%llx", reinterpret_cast<unsigned long long>(apiExit));
+    std::snprintf(address, sizeof address, "%llx", reinterpret_cast<unsigned long long>(exit));
     directory_.write("client.ini",
                      std::string("ApiExitLocal:\n  Name=Test\n  Sequence=1\n  Function=delegatingExit\n") +
                          "  Module=" KX_BUILD_DIRECTORY "/delegating_exit.so\n  Data=" + address + "\n");
-    beforePut = [](auto...) {};
   }
   std::string lastMessage() const {
     const auto messages = queueManager_.messages("Q");
@@ -141,6 +144,11 @@ TEST_F(ApiExits, MayCallVerbsOnTheConnectionButNotEndIt) {
   beforePut = [this](auto...) {
     Application nested = application_;
     EXPECT_EQ(nested.put(queue_, "nested"), done);
+    char converted[2];
+    std::int32_t length;
+    KXXCNVC(nested.hconn, 0, KXCCSID_UTF8, 1, "a", 1200, 2, converted, &length, &nested.answer.compCode,
+            &nested.answer.reason);
+    EXPECT_EQ(nested.answer, done);
     EXPECT_EQ(nested.disconnect(), failed(KXRC_NOT_ALLOWED_HERE));
   };
   EXPECT_EQ(application_.put(queue_, "outer"), done);
@@ -190,6 +198,62 @@ TEST_F(ApiExits, RunInFullWhenTheThreadIsCancelledInThem) {
   });
   thread.join();
   EXPECT_EQ(lastMessage(), "sent all the same");
+}
+
+// An exit function for any verb, which carries it out itself.
+constexpr auto suppress = [](KXAXP* parameters, auto...) { parameters->Response = KXAXR_SUPPRESS_CALL; };
+int behindVerbs = 0;
+constexpr auto countBehind = [](auto...) { ++behindVerbs; };
+
+template <typename Function>
+void standAround(const KXIEP* configHandle, std::int32_t verb) {
+  std::int32_t compCode, reason;
+  KXXEP(configHandle, KXAXPH_BEFORE, verb, reinterpret_cast<KXEntryPoint>(static_cast<Function>(suppress)),
+        &compCode, &reason);
+  KXXEP(configHandle, KXAXPH_AFTER, verb, reinterpret_cast<KXEntryPoint>(static_cast<Function>(countBehind)),
+        &compCode, &reason);
+}
+
+void exitAroundFurtherVerbs(KXAXP* parameters, KXAXC*, std::int32_t*, std::int32_t*) {
+  if (parameters->Phase == KXAXPH_END) return;
+  standAround<KXInqExit>(parameters->ConfigHandle, KXAXV_INQ);
+  standAround<KXInqExit>(parameters->ConfigHandle, KXAXV_SET);
+  standAround<KXStatExit>(parameters->ConfigHandle, KXAXV_STAT);
+  standAround<KXSubExit>(parameters->ConfigHandle, KXAXV_SUB);
+  standAround<KXSubrqExit>(parameters->ConfigHandle, KXAXV_SUBRQ);
+  standAround<KXCbExit>(parameters->ConfigHandle, KXAXV_CB);
+  standAround<KXCtlExit>(parameters->ConfigHandle, KXAXV_CTL);
+}
+
+class ApiExitsOfFurtherVerbs : public ApiExits {
+ protected:
+  void prepare() override { configure(exitAroundFurtherVerbs); }
+};
+
+TEST_F(ApiExitsOfFurtherVerbs, MayCarryEachOutThemselves) {
+  const KXHCONN hconn = application_.hconn;
+  KXSTS status = KXSTS_DEFAULT;
+  KXSD sd = KXSD_DEFAULT;
+  KXHOBJ subscription;
+  const std::function<void(std::int32_t*, std::int32_t*)> verbs[] = {
+      [&](auto... answer) { KXINQ(hconn, queue_, 0, nullptr, 0, nullptr, 0, nullptr, answer...); },
+      [&](auto... answer) { KXSET(hconn, queue_, 0, nullptr, 0, nullptr, 0, nullptr, answer...); },
+      [&](auto... answer) { KXSTAT(hconn, KXSTAT_QUEUE_MANAGER, &status, answer...); },
+      [&](auto... answer) { KXSUB(hconn, &sd, &queue_, &subscription, answer...); },
+      [&](auto... answer) { KXSUBRQ(hconn, queue_, KXSR_ACTION_PUBLICATION, nullptr, answer...); },
+      [&](auto... answer) { KXCB(hconn, KXOP_REGISTER, nullptr, queue_, nullptr, nullptr, answer...); },
+      [&](auto... answer) { KXCTL(hconn, KXOP_START, nullptr, answer...); },
+  };
+  int called = 0;
+  for (const auto& verb : verbs) {
+    SCOPED_TRACE(called);
+    Answer answer;
+    verb(&answer.compCode, &answer.reason);
+    EXPECT_EQ(answer, done);
+    EXPECT_EQ(behindVerbs, ++called);
+  }
+  for (const Step step : {Step::inquire, Step::set, Step::status, Step::subscribe, Step::subscriptionRequest})
+    EXPECT_EQ(queueManager_.requests(step), 0);
 }
 
 // Protects messages by a prefix, once an object was opened that needs it.
