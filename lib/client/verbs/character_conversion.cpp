@@ -23,6 +23,9 @@ struct TextToConvert {
 void convert(VerbFrame& verb, const TextToConvert& text) {
   constexpr std::int32_t knownOptions = 0x337;
   if ((text.options & ~knownOptions) != 0) return verb.fail(KXRC_OPTIONS_INVALID);
+  if ((text.sourceLength > 0 && text.source == nullptr) || (text.targetLength > 0 && text.target == nullptr))
+    return verb.fail(KXRC_BUFFER_MISSING);
+  if (text.dataLength == nullptr) return verb.fail(KXRC_DATA_LENGTH_INVALID);
   constexpr std::int32_t encoding = 0xF;
   vxtConvertCharsFn(text.sourceCcsid, text.options >> 4 & encoding, text.sourceLength, text.source,
                     text.targetCcsid, text.options >> 8 & encoding, text.targetLength, text.target,

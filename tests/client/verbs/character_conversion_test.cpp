@@ -28,6 +28,13 @@ TEST_F(CharacterConversion, RefusesWhatItCannotDo) {
   EXPECT_EQ(convert(0x8, "abc", 40), failed(KXRC_OPTIONS_INVALID));
   EXPECT_EQ(convert(0x1000, "abc", 40), failed(KXRC_OPTIONS_INVALID));
   EXPECT_EQ(convert(0x337, "abc", -1), failed(KXRC_BUFFER_LENGTH_INVALID));
+  Answer answer;
+  KXXCNVC(application_.hconn, 0, KXCCSID_UTF8, 3, nullptr, 1200, 40, target_.data(), &length_,
+          &answer.compCode, &answer.reason);
+  EXPECT_EQ(answer, failed(KXRC_BUFFER_MISSING));
+  KXXCNVC(application_.hconn, 0, KXCCSID_UTF8, 3, "abc", 1200, 40, target_.data(), nullptr, &answer.compCode,
+          &answer.reason);
+  EXPECT_EQ(answer, failed(KXRC_DATA_LENGTH_INVALID));
   application_.hconn += 2;
   EXPECT_EQ(convert(0, "abc", 40), failed(KXRC_CONNECTION_HANDLE_INVALID));
   application_.hconn -= 2;
