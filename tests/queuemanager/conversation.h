@@ -104,6 +104,7 @@ struct Conversation {
   std::uint16_t ccsid = 0;
   bool started = false;            // the initial data are agreed
   Bytes answerAfterSecurity = {};  // initial data held back until a security exchange is over
+  bool runsExits = false;          // for data
   bool authenticated = false;      // as the user that the queue manager wants
   std::string userId = {};
 

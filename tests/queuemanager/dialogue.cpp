@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "tests/queuemanager/channel_exits.h"
 #include "tests/queuemanager/session_start.h"
 #include "tests/queuemanager/verbs.h"
 
@@ -31,11 +32,7 @@ Bytes substitute(Conversation& conversation, Bytes reply, const Fault& fault) {
   if (fault.status) return statusSegment(conversation.ccsid, *fault.status);
   if (!fault.securityMessage) return reply;
   conversation.answerAfterSecurity = std::move(reply);
-  auto length = static_cast<std::uint32_t>(fault.securityMessage->size());
-  Bytes data(sizeof length);
-  std::memcpy(data.data(), &length, sizeof length);
-  data.insert(data.end(), fault.securityMessage->begin(), fault.securityMessage->end());
-  return singleSegment(SegmentSecurity, FlagAnswerWanted, conversation.ccsid, data.data(), data.size());
+  return securitySegment(conversation.ccsid, *fault.securityMessage);
 }
 
 // The answer that agrees on sharing still has the header of a socket that is not shared.
@@ -131,10 +128,16 @@ void takeStatus(Conversation& conversation, const SegmentHeader& header) {
   conversation.answerAfterSecurity.clear();
 }
 
-void takeSecurity(Dialogue& dialogue, std::uint32_t request) {
-  Bytes answer = std::exchange(dialogue.conversation.answerAfterSecurity, {});
-  expect(!answer.empty(), "a security message comes without being asked for");
-  deliver(dialogue, request, std::move(answer), {});
+// The other end of the client's exit answers until it has nothing to say any more.
+void takeSecurity(Dialogue& dialogue, std::uint32_t request, std::span<const std::uint8_t> segment) {
+  Conversation& conversation = dialogue.conversation;
+  const auto& exit = conversation.core.options.exits.security;
+  std::optional<Bytes> answer;
+  if (exit) answer = exit(readSecurityMessage(segment));
+  if (answer) return deliver(dialogue, request, securitySegment(conversation.ccsid, *answer), {});
+  Bytes held = std::exchange(conversation.answerAfterSecurity, {});
+  expect(exit || !held.empty(), "a security message comes without being asked for");
+  deliver(dialogue, request, held.empty() ? statusSegment(conversation.ccsid, {}) : std::move(held), {});
 }
 
 }  // namespace
@@ -147,6 +150,7 @@ void deliver(Dialogue& dialogue, std::uint32_t request, Bytes reply, const Fault
   reply = substitute(conversation, std::move(reply), fault);
   if (reply.empty()) return;
   if (conversation.started) reply = coderOf(dialogue).compress(std::move(reply));
+  reply = throughSendExit(conversation, std::move(reply));
   reply = withItsHeader(dialogue, request, std::move(reply));
   if (fault.edit) fault.edit(reply);
   if (fault.shortenTo) shorten(reply, *fault.shortenTo);
@@ -160,6 +164,8 @@ void deliver(Dialogue& dialogue, std::uint32_t request, Bytes reply, const Fault
 
 void takeSegment(Dialogue& dialogue, std::uint32_t request, std::span<const std::uint8_t> segment) {
   SegmentHeader header = headerOf(segment);
+  Bytes changed;
+  segment = throughReceiveExit(dialogue.conversation, segment, changed);
   if (header.compression != 0) segment = coderOf(dialogue).decompress(segment);
   if (isVerb(header.type)) return takeVerbSegment(dialogue, request, header, segment);
   dialogue.conversation.core.journal.request(header.type, segment);
@@ -168,7 +174,7 @@ void takeSegment(Dialogue& dialogue, std::uint32_t request, std::span<const std:
     case SegmentUserIdentifier:
     case SegmentAuthentication: return takeRequest(dialogue, request, {header.type, segment, {}});
     case SegmentStatus: return takeStatus(dialogue.conversation, header);
-    case SegmentSecurity: return takeSecurity(dialogue, request);
+    case SegmentSecurity: return takeSecurity(dialogue, request, segment);
     default: throw ProtocolError("a segment has the type " + std::to_string(header.type));
   }
 }

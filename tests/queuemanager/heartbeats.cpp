@@ -1,5 +1,6 @@
 #include "tests/queuemanager/heartbeats.h"
 
+#include "tests/queuemanager/channel_exits.h"
 #include "tests/queuemanager/shared_socket.h"
 
 namespace standin {
@@ -14,7 +15,9 @@ bool flagOfRequests(const Conversation& conversation) {
 
 void send(const Conversation& conversation, bool flag) {
   Bytes segment = singleSegment(SegmentHeartbeat, flag ? FlagAnswerWanted : 0, conversation.ccsid);
-  conversation.socket.send(conversation.socket.isShared() ? control(std::move(segment)) : segment);
+  bool isOfSocket = conversation.socket.isShared();
+  conversation.socket.send(isOfSocket ? control(std::move(segment))
+                                      : throughSendExit(conversation, std::move(segment)));
 }
 
 }  // namespace

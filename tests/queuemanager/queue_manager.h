@@ -4,6 +4,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -26,6 +27,16 @@ struct Attributes {
   std::map<std::int32_t, std::string> texts = {};
 };
 
+// The other ends of a client's channel exits.
+struct ChannelExits {
+  // Gets what the client's security exit says and gives the answer; none ends the talk.
+  std::function<std::optional<Bytes>(const Bytes& message)> security = {};
+
+  // Get every segment from the first verb on, whole, and may change what follows its header.
+  std::function<void(Bytes& segment)> receive = {};
+  std::function<void(Bytes& segment)> send = {};
+};
+
 struct Options {
   std::uint16_t port = 0;  // 0: the system chooses one
   std::string name = "STANDIN";
@@ -46,6 +57,8 @@ struct Options {
   std::string user = {};
   std::string password = {};
   PasswordTable passwordTable = DefaultPasswordTable;
+
+  ChannelExits exits = {};
 };
 
 struct QueueSettings {

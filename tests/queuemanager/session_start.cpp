@@ -181,6 +181,23 @@ Bytes answerAuthentication(Conversation& conversation, std::span<const std::uint
   return statusSegment(conversation.ccsid, {});
 }
 
+Bytes securitySegment(std::uint16_t ccsid, const Bytes& message) {
+  auto length = static_cast<std::uint32_t>(message.size());
+  Bytes data(sizeof length);
+  std::memcpy(data.data(), &length, sizeof length);
+  data.insert(data.end(), message.begin(), message.end());
+  return singleSegment(SegmentSecurity, FlagAnswerWanted, ccsid, data.data(), data.size());
+}
+
+Bytes readSecurityMessage(std::span<const std::uint8_t> segment) {
+  std::uint32_t length = 0;
+  std::size_t start = sizeof(SegmentHeader) + sizeof length;
+  expect(segment.size() >= start, "a security message has no length");
+  std::memcpy(&length, segment.data() + sizeof(SegmentHeader), sizeof length);
+  expect(segment.size() == start + length, "a security message does not have the length it gives");
+  return {segment.begin() + static_cast<std::ptrdiff_t>(start), segment.end()};
+}
+
 Bytes statusSegment(std::uint16_t ccsid, Status status) {
   std::uint8_t flags = status.ends ? FlagChannelEnds : 0;
   if (status.code == 0) return singleSegment(SegmentStatus, flags, ccsid);
