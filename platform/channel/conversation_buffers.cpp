@@ -28,8 +28,6 @@ struct HeldSegment {
 
 namespace {
 
-constexpr std::uint32_t smallestSegmentBuffer = 4096;  // so that all short requests share one
-
 // How far a segment moves when the header of a shared socket shrinks to the plain one.
 constexpr std::ptrdiff_t strippedHeaderBytes = 8;
 

@@ -28,6 +28,8 @@ enum class MemoryKind {
   segment   // a buffer to build a segment in, with 8 writable bytes in front for the header of shared sockets
 };
 
+constexpr std::uint32_t smallestSegmentBuffer = 4096;  // so that all short requests share one
+
 // channelNoStorage when there is none. Any thread may ask for segment buffers.
 ResultCode ccxAllocMem(ConversationMemory* memory, MemoryKind kind, std::uint32_t size, char** block);
 

@@ -23,11 +23,8 @@ constexpr std::uint32_t workInTransportCall = 0x8000;
 constexpr std::uint32_t workClientThread = 0x80000;  // set up by the client; its conversations are counted
 constexpr std::uint32_t workTlsExisted = 0x100000;   // the TLS environment stood before this connect
 constexpr std::uint32_t workSharesSocket = 0x2000000;
-constexpr std::uint32_t workSendExitHeld = 0x4000000;  // serialisation locks of the channel exits
-constexpr std::uint32_t workReceiveExitHeld = 0x8000000;
-constexpr std::uint32_t workExitsSerialised = 0x10000000;
-constexpr std::uint32_t workPrimaryExitHeld = 0x20000000;
-constexpr std::uint32_t workReconnecting = 0x80000000;  // the thread re-establishes its current connection
+constexpr std::uint32_t workReceiveExitHeld = 0x8000000;  // the thread uses data in a receive exit's buffer
+constexpr std::uint32_t workReconnecting = 0x80000000;    // the thread re-establishes its current connection
 
 // Bits of Work::ConsoleTraceOptions: which lines are echoed while workConsoleTrace is set.
 constexpr std::uint32_t consoleReadAhead = 0x1;

@@ -14,8 +14,6 @@ namespace {
 
 constexpr int functionTraceChannelDefinition = 1110;
 
-constexpr std::size_t longUserIdLength = 64;
-
 std::string ownedText(const char* text, std::int32_t length, std::size_t limit) {
   if (text == nullptr || length <= 0) return {};
   return {text, std::min<std::size_t>(length, limit)};
@@ -124,9 +122,9 @@ bool sameChannelDefinition(const ChannelDefinition& left, const ChannelDefinitio
          left.LongRemoteUserId == right.LongRemoteUserId;
 }
 
-void traceChannelDefinition(const char* title, const ChannelDefinition& definition) {
+void traceChannelDefinition(const char* title, const KXCD& definition) {
   if (!traceIsOn()) return;
-  KXCD shown = definition.Cd;
+  KXCD shown = definition;
   std::ranges::fill(shown.UserIdentifier, '*');
   std::ranges::fill(shown.Password, '*');
   std::ranges::fill(shown.RemotePassword, '*');

@@ -15,6 +15,9 @@ namespace kx {
 
 struct Work;
 
+constexpr std::size_t longUserIdLength = 64;
+constexpr std::int32_t longestTlsPeerName = 1024;
+
 struct ChannelExit {
   std::string Name;  // "library(entry)"
   std::string UserData;
@@ -46,6 +49,11 @@ struct ChannelDefinition {
   std::uint32_t AlterationTime = 0;  // seconds since 1970-01-01
 };
 
+constexpr bool isReceivingEnd(const KXCD& cd) {
+  return cd.ChannelType == KXCHT_RECEIVER || cd.ChannelType == KXCHT_REQUESTER ||
+         cd.ChannelType == KXCHT_CLUSTER_RECEIVER;
+}
+
 // The interface's default values at the newest version.
 ChannelDefinition defaultChannelDefinition();
 
@@ -71,6 +79,6 @@ ResultCode reportWrongField(Work* work, std::string_view field, std::string_view
 bool sameChannelDefinition(const ChannelDefinition& left, const ChannelDefinition& right);
 
 // Into the trace, without the passwords and user identifiers.
-void traceChannelDefinition(const char* title, const ChannelDefinition& definition);
+void traceChannelDefinition(const char* title, const KXCD& definition);
 
 }  // namespace kx

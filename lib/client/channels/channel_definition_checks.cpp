@@ -34,7 +34,6 @@ WrongValue range(const KXCD& cd) {
 
 constexpr std::int32_t largestCount = 999999999;
 constexpr std::int32_t largestMessage = 104857600;
-constexpr std::int32_t longestPeerName = 1024;
 
 template <auto address, auto count>
 WrongValue presentFor(const KXCD& cd) {
@@ -49,8 +48,8 @@ WrongValue monitoringLevel(const KXCD& cd) {
 
 WrongValue peerNameLength(const KXCD& cd) {
   const auto length = cd.SSLPeerNameLength;
-  return valueUnless(length == 0 || (length > 0 && length <= longestPeerName && cd.SSLPeerNamePtr != nullptr),
-                     length);
+  return valueUnless(
+      length == 0 || (length > 0 && length <= longestTlsPeerName && cd.SSLPeerNamePtr != nullptr), length);
 }
 
 WrongValue peerNameAddress(const KXCD& cd) {

@@ -143,7 +143,7 @@ ResultCode convertRecord(Work* work, ChannelTable* table, std::string_view recor
   table->RecordRead = true;
   table->LastName = tableKey(record);
   const ResultCode result = rcdConvertChannelRecord(work, record, definition);
-  if (result == rcOk) traceChannelDefinition("rrxCHANNEL", **definition);
+  if (result == rcOk) traceChannelDefinition("rrxCHANNEL", (*definition)->Cd);
   return result;
 }
 
@@ -238,7 +238,7 @@ std::int32_t rcdReadChannelDefByName(Work* work, ChannelTable* table, const char
 
 std::int32_t rcdWriteChannelDef(Work* work, ChannelTable* table, const ChannelDefinition& definition) {
   FunctionTrace trace(componentClient, functionWriteDefinition);
-  traceChannelDefinition("Write Channel data ", definition);
+  traceChannelDefinition("Write Channel data ", definition.Cd);
   std::string record;
   if (const auto result = encodeChannelRecord(work, definition, &record); result != rcOk) {
     return trace.result(result);

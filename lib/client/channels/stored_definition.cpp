@@ -280,7 +280,7 @@ ResultCode encodeChannelRecord(Work* work, const ChannelDefinition& definition, 
   constexpr std::size_t longestExitLists = 10000;
   const std::string exitLists = encodeExitLists(definition.Exits);
   if (exitLists.size() > longestExitLists) {
-    traceChannelDefinition("Channel ExitListsLen too large", definition);
+    traceChannelDefinition("Channel ExitListsLen too large", definition.Cd);
     xcsFFSTFn({__FILE__, __LINE__}, componentClient, functionEncodeRecord, 0, internalError,
               {.number = {static_cast<std::int32_t>(exitLists.size())}, .text = {}});
     return trace.result(rrxError2(&work->Error, internalError));

@@ -75,10 +75,11 @@ std::int32_t joinSharedSocket(Work* work, RKXC* connection, const ChannelDefinit
   RSES* opener = session->Conversation->pPrimaryConv->pSess;
   rmsCopySessionAttrs(session, opener);
   session->PrimarySession = opener;
-  work->Flags |= workSharesSocket | workExitsSerialised;
+  work->Flags |= workSharesSocket;
   work->Configuration = openersConfiguration;
   if (const std::int32_t failure = rexBuildExitLists(session->Definition, work)) return failure;
-  return rexInitChannelExits(session->Definition, work, false);
+  if (const std::int32_t failure = rexInitChannelExits(session->Definition, work, false)) return failure;
+  return checkExitSpace(work);
 }
 
 void offerSocket(Work* work, RKXC* connection, SharingTurn* turn) {

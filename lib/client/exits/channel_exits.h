@@ -1,10 +1,12 @@
-// The channel exits of the thread's current session.
+// The channel exits of the thread's current session: functions of an application's own libraries that see,
+// change or refuse the traffic of a channel. Failures are pending in the work area's error block.
 #pragma once
 
 #include <kxclient/kxi.h>
 #include <kxclient/kxi_exits.h>
 
 #include <cstdint>
+#include <string_view>
 
 namespace kx {
 
@@ -17,15 +19,21 @@ constexpr std::int32_t closedByExit = 0x20009536;
 constexpr std::int32_t exitNotLoaded = 0x20009535;
 
 constexpr std::int32_t terminateAllExits = 0;
-constexpr std::int32_t terminateDataExits = 1;
+constexpr std::int32_t terminateDataExits = 1;  // all but the security exit, which a socket may share
 constexpr std::int32_t terminateSecurityExit = 2;
 
+// A session whose definition names no exits has no exit area, and nothing below is called for it on the road
+// of a verb.
 std::int32_t rexBuildExitLists(const ChannelDefinition* definition, Work* work);
 std::int32_t rexInitChannelExits(ChannelDefinition* definition, Work* work, bool withSecurity);
 std::int32_t rexTermChannelExits(Work* work, std::int32_t which);
+// Every segment must have room for what the send exits reserve. Where it has not, they are disabled.
+std::int32_t checkExitSpace(Work* work);
+// From now on the send exits get no data.
 void rexResetExitEntries(Work* work);
 // Sessions that share a socket also share the security exit.
-void rexShareSecurityExit(RSES* primary, const RSES* session);
+void rexShareSecurityExit(RSES* primary, RSES* session);
+void freeExitArea(RSES* session);
 
 // Acts on a received SECURITY segment. 0 when another segment is expected.
 std::int32_t rexSecurityExchange(Work* work, const char* segment, std::uint32_t length);
@@ -34,14 +42,22 @@ std::int32_t rexSecurityExchange(Work* work, const char* segment, std::uint32_t 
 std::int32_t rexSecurityUserIdFlow(Work* work);
 
 bool rexHasSecurityExit(const RSES* session);
+// The caller looks at the answer.
 std::int32_t rexCallSecParmsExit(Work* work, KXCXP* parameters, KXCSP* securityParameters);
 
-// Run the exits over a segment. They may lead to another buffer.
+// Runs the send exits over a segment that is ready to go, in a buffer of the conversation. They may lead to
+// another buffer, which then takes its place.
 std::int32_t rexCallSendExit(Work* work, std::uint32_t bufferLength, std::uint32_t* dataLength,
                              char** segment);
-std::int32_t rexCallReceiveExit(Work* work, std::uint32_t bufferLength, std::uint32_t* dataLength,
-                                char** segment);
-// Releases the serialisation locks that the thread holds, once the exits' data was used.
+// Runs the receive exits over a segment that came in. Afterwards *received is to be given back in its place,
+// and *data leads to what the exits left: there, or in a buffer of their own, which is valid until
+// rexUnlockExits.
+std::int32_t rexCallReceiveExit(Work* work, char** received, std::uint32_t* dataLength, char** data);
+// Due while the work area has workReceiveExitHeld, once the data was used.
 void rexUnlockExits(Work* work);
+
+// Answers that an exit must not give, and those that close the channel.
+std::int32_t reportBadAnswer(Work* work, const KXCXP& parameters, std::string_view exitName);
+std::int32_t reportClosedByExit(Work* work, std::string_view exitName);
 
 }  // namespace kx

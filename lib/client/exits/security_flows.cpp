@@ -1,22 +1,32 @@
-// What a client without a security exit says at the start of a session.
+// What the two ends of a new session say to each other about security: their exits' messages, or only who the
+// application's user is.
 #include <cstring>
 
+#include "lib/client/conversation/conversation_block.h"
 #include "lib/client/exits/channel_exits.h"
+#include "lib/client/exits/exit_call.h"
+#include "lib/client/exits/exit_entries.h"
+#include "lib/client/exits/security_exit.h"
 #include "lib/client/flows/segment_header.h"
 #include "lib/client/session/channel_status.h"
-#include "lib/client/session/session_functions.h"
 #include "lib/client/session/session_record.h"
 #include "lib/client/session/session_results.h"
 #include "lib/client/session/session_segments.h"
 #include "platform/channel/channel_environment.h"
 #include "platform/channel/thread_work_area.h"
 #include "platform/common/host_services.h"
+#include "platform/common/trace.h"
 
 namespace kx {
 namespace {
 
+constexpr std::int32_t answerMissing = 0x20009552;
 constexpr std::uint32_t longUserIdsSince = 5;  // protocol level
 constexpr std::size_t securityIdLength = 40;
+
+// In front of every message.
+constexpr std::uint32_t messagePrefix = tshLength + sizeof(std::uint32_t);
+constexpr std::uint32_t roomToBegin = 4000 - messagePrefix;
 
 // As it travels.
 struct UserIdentification {
@@ -44,13 +54,15 @@ UserIdentification currentUser() {
   return user;
 }
 
-std::int32_t send(Work* work, SegmentType type, const void* data, std::uint32_t dataLength) {
-  const auto length = static_cast<std::uint32_t>(tshLength) + dataLength;
+// ---- What this end says ----
+
+std::int32_t send(Work* work, SegmentType type, std::string_view data) {
+  const auto length = static_cast<std::uint32_t>(tshLength + data.size());
   char* segment = nullptr;
   if (const auto result = newSessionSegment(work, length, &segment); result != 0) return result;
   SegmentWriter writer(segment, length);
   writeSegmentHeader(writer, type, flowAnswerExpected, work->pSess->LocalCcsid);
-  writer.raw(data, dataLength);
+  writer.raw(data.data(), data.size());
   auto result = checkConversion(work, segment, length);
   if (result == 0) result = sendSessionSegment(work, segment, length);
   freeSessionSegment(work, segment);
@@ -60,64 +72,118 @@ std::int32_t send(Work* work, SegmentType type, const void* data, std::uint32_t 
 std::int32_t sendUserIdentifier(Work* work) {
   const auto user = currentUser();
   const bool withLongUserId = work->pSess->ProtocolLevel >= longUserIdsSince;
-  return send(work, segmentUserId, &user,
-              withLongUserId ? sizeof user : offsetof(UserIdentification, LongUserIdentifier));
+  const auto length = withLongUserId ? sizeof user : offsetof(UserIdentification, LongUserIdentifier);
+  return send(work, segmentUserId, {reinterpret_cast<const char*>(&user), length});
 }
 
-std::int32_t sendEmptyMessage(Work* work) {
-  constexpr std::uint32_t messageLength = 0;
-  return send(work, segmentSecurity, &messageLength, sizeof messageLength);
+std::int32_t sendMessage(Work* work, std::string_view message) {
+  const auto length = static_cast<std::uint32_t>(message.size());
+  std::string data(reinterpret_cast<const char*>(&length), sizeof length);
+  data += message;
+  return send(work, segmentSecurity, data);
 }
 
-std::int32_t readMessageLength(Work* work, const char* segment, std::uint32_t length,
-                               std::uint32_t* messageLength) {
+// The last word of an exchange. Only an exit gives a code: that all is well.
+std::int32_t sendEnd(Work* work, bool withCode) {
+  const auto result =
+      send(work, segmentStatus, withCode ? std::string_view("\0\0\0\0", 4) : std::string_view());
+  return result != 0 ? result : securityExchangeComplete;
+}
+
+// ---- What the partner says ----
+
+std::int32_t readMessage(Work* work, const char* segment, std::uint32_t length, std::string_view* message) {
   SegmentReader reader(segment, length);
   reader.seek(tshLength);
-  *messageLength = reader.u32();
-  if (reader.complete() && *messageLength <= reader.left()) return 0;
+  const auto messageLength = reader.u32();
+  const char* data = reader.take(messageLength);
+  if (reader.complete()) {
+    *message = {data, messageLength};
+    return 0;
+  }
   return rrxError2(&work->Error, stateNotAllowed,
                    {.number = {wrongSegmentType, segmentSecurity}, .text = {channelNameOf(work->pSess)}});
 }
 
-// 0 for a message that wants an answer.
-std::int32_t readReply(Work* work, const char* segment, std::uint32_t length) {
-  if (const auto result = checkRefusal(work, segment, length); result != 0) return result;
-  std::uint32_t messageLength = 0;
-  switch (readSegmentHeader(segment, length).Type) {
-    case segmentStatus: return securityExchangeComplete;
-    case segmentSecurity: return readMessageLength(work, segment, length, &messageLength);
-    default: return reportUnexpectedSegment(work, segment, length, exitsUserIdFlow, 1);
-  }
+bool exitAwaitsAnswer(const RSES* session) {
+  const SecurityExit* security = securityExitOf(session);
+  return security != nullptr && security->ReplyRequested;
 }
 
-std::int32_t receiveReply(Work* work) {
+// 0 for a message that wants an answer.
+std::int32_t readReply(Work* work, const char* segment, std::uint32_t length, std::string_view* message) {
+  if (const auto result = checkRefusal(work, segment, length); result != 0) return result;
+  const auto type = readSegmentHeader(segment, length).Type;
+  if (type == segmentSecurity) return readMessage(work, segment, length, message);
+  if (exitAwaitsAnswer(work->pSess) && (type == segmentStatus || type == segmentUserId))
+    return rrxError2(&work->Error, answerMissing, {.text = {channelNameOf(work->pSess)}});
+  if (type == segmentStatus) return securityExchangeComplete;
+  return reportUnexpectedSegment(work, segment, length, exitsUserIdFlow, 1);
+}
+
+std::int32_t hearReply(Work* work, std::uint32_t room, SecurityTalk* talk) {
   char* segment = nullptr;
   std::uint32_t length = 0;
   if (const auto result = receiveSessionSegment(work, &segment, &length); result != 0) return result;
-  const auto result = readReply(work, segment, length);
+  std::string_view message;
+  const auto result = readReply(work, segment, length, &message);
+  if (result == 0) hear(talk, message, room);
   freeSessionSegment(work, segment);
   return result;
+}
+
+// ---- The exchange ----
+
+std::int32_t answer(Work* work, std::int32_t reason, SecurityTalk* talk) {
+  if (!rexHasSecurityExit(work->pSess)) return sendMessage(work, {});
+  if (const auto result = askSecurityExit(work, reason, talk); result != 0) return result;
+  return sendMessage(work, talk->speaks ? talk->answer : std::string_view());
+}
+
+// The partner leaves the first word to this end.
+std::int32_t open(Work* work, std::uint32_t room, SecurityTalk* talk) {
+  if (!rexHasSecurityExit(work->pSess)) return sendEnd(work, false);
+  if (const auto result = askSecurityExit(work, KXXR_INITIATE_SECURITY, talk); result != 0) return result;
+  if (!talk->speaks) return sendEnd(work, true);
+  if (const auto result = sendMessage(work, talk->answer); result != 0) return result;
+  if (const auto result = hearReply(work, room, talk); result != 0) return result;
+  return answer(work, KXXR_SECURITY_MESSAGE, talk);
 }
 
 }  // namespace
 
 std::int32_t rexSecurityExchange(Work* work, const char* segment, std::uint32_t length) {
   FunctionTrace trace(componentClient, exitsSecurityExchange);
-  std::uint32_t messageLength = 0;
-  auto result = readMessageLength(work, segment, length, &messageLength);
-  if (result != 0) return trace.result(result);
-  if (messageLength != 0) return trace.result(sendEmptyMessage(work));
-  result = send(work, segmentStatus, nullptr, 0);
-  return trace.result(result != 0 ? result : securityExchangeComplete);
+  std::string_view message;
+  if (const auto result = readMessage(work, segment, length, &message); result != 0)
+    return trace.result(result);
+  const RSES* session = work->pSess;
+  const auto room = session->Conversation->MaxSize - messagePrefix;
+  SecurityTalk talk;
+  hear(&talk, message, room);
+  const SecurityExit* security = securityExitOf(session);
+  const bool opens = message.empty() && (security == nullptr || !security->Called);
+  return trace.result(opens ? open(work, room, &talk) : answer(work, KXXR_SECURITY_MESSAGE, &talk));
 }
 
 std::int32_t rexSecurityUserIdFlow(Work* work) {
   FunctionTrace trace(componentClient, exitsUserIdFlow);
-  auto result = sendUserIdentifier(work);
-  if (work->pSess->AwaitedReplies == 0) return trace.result(result);
+  const RSES* session = work->pSess;
+  const SecurityExit* security = securityExitOf(session);
+  if (security != nullptr && security->Called) return 0;
+
+  SecurityTalk talk;
+  std::int32_t result = 0;
+  if (rexHasSecurityExit(session)) {
+    hear(&talk, {}, roomToBegin);
+    result = answer(work, KXXR_INITIATE_SECURITY, &talk);
+  } else {
+    result = sendUserIdentifier(work);
+    if (session->AwaitedReplies == 0) return trace.result(result);
+  }
   while (result == 0) {
-    result = receiveReply(work);
-    if (result == 0) result = sendEmptyMessage(work);
+    result = hearReply(work, roomToBegin, &talk);
+    if (result == 0) result = answer(work, KXXR_SECURITY_MESSAGE, &talk);
   }
   return trace.result(result);
 }

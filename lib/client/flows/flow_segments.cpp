@@ -27,8 +27,8 @@ ResultCode sendShortSegment(const VerbCall& call, SegmentType type, std::uint8_t
 
 }  // namespace
 
-SegmentBuffer::SegmentBuffer(const VerbCall& call, std::uint32_t size)
-    : memory_(&call.session->Conversation->Memory) {
+SegmentBuffer::SegmentBuffer(const VerbCall& call, std::uint32_t room)
+    : size(room), memory_(&call.session->Conversation->Memory) {
   if (ccxAllocMem(memory_, MemoryKind::segment, size, &data) != rcOk) data = nullptr;
 }
 
@@ -38,7 +38,7 @@ SegmentBuffer::~SegmentBuffer() {
 
 ResultCode runSendExits(const VerbCall& call, SegmentBuffer& segment, std::uint32_t* length) {
   const RSES& session = *call.session;
-  return session.Exits != nullptr ? rexCallSendExit(call.work, session.MaxSize, length, &segment.data) : rcOk;
+  return session.Exits != nullptr ? rexCallSendExit(call.work, segment.size, length, &segment.data) : rcOk;
 }
 
 ResultCode sendSegment(const VerbCall& call, SegmentBuffer& segment, std::uint32_t length) {
@@ -64,7 +64,7 @@ ResultCode openSegment(const VerbCall& call, IncomingSegment* segment) {
   countSegment(session.StatusEntry->Received, segment->length);
   segment->data = segment->received;
   if (session.Exits != nullptr) {
-    const auto code = rexCallReceiveExit(call.work, segment->length, &segment->length, &segment->data);
+    const auto code = rexCallReceiveExit(call.work, &segment->received, &segment->length, &segment->data);
     if (code != rcOk) return code;
   }
   segment->header = readSegmentHeader(segment->data, segment->length);
@@ -80,7 +80,7 @@ ResultCode openSegment(const VerbCall& call, IncomingSegment* segment) {
 
 void giveBackSegment(const VerbCall& call, IncomingSegment* segment) {
   // An exit's own buffer stays valid as long as the exits are locked.
-  if ((call.work->Flags & (workSendExitHeld | workReceiveExitHeld)) != 0) rexUnlockExits(call.work);
+  if ((call.work->Flags & workReceiveExitHeld) != 0) rexUnlockExits(call.work);
   ccxFreeMem(&call.session->Conversation->Memory, segment->received);
   *segment = {};
 }

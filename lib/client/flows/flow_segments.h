@@ -24,12 +24,13 @@ struct IncomingSegment {
 // A buffer of the conversation to build segments in. Exits may lead to another one. Null without storage.
 class SegmentBuffer {
  public:
-  SegmentBuffer(const VerbCall& call, std::uint32_t size);
+  SegmentBuffer(const VerbCall& call, std::uint32_t room);
   ~SegmentBuffer();
   SegmentBuffer(const SegmentBuffer&) = delete;
   SegmentBuffer& operator=(const SegmentBuffer&) = delete;
 
   char* data = nullptr;
+  const std::uint32_t size;
 
  private:
   ConversationMemory* memory_;

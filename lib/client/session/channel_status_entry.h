@@ -27,6 +27,16 @@ struct SegmentCounters {
   std::atomic<std::uint16_t> EverSegments{0};  // never cleared
 };
 
+// How long the channel's exits take, in microseconds. The last four only while statistics are on.
+struct ExitTimes {
+  std::int32_t ShortTerm = 0;
+  std::int32_t LongTerm = 0;
+  std::int64_t Minimum = 0;
+  std::int64_t Maximum = 0;
+  std::uint32_t Count = 0;
+  double Sum = 0;
+};
+
 struct RSTE {
   char EyeCatcher[4]{'R', 'S', 'T', 'E'};
   std::int32_t Version = 4;
@@ -53,6 +63,7 @@ struct RSTE {
   std::uint32_t ThreadId = 0;
   std::atomic<std::uint32_t> Substate{0};
   std::uint32_t MonitoringLevel = 0;
+  ExitTimes Exits;
 };
 
 constexpr std::uint16_t statusAttributeNotLu62 = 0x100;

@@ -82,14 +82,9 @@ constexpr StatusMeaning statusMeanings[] = {
     {36, 0x20009296, Names::fileAndPartner},
 };
 
-// The receiving end of a channel goes on after this status, so there it is a warning.
-bool isReceivingEnd(const ChannelDefinition& definition) {
-  const auto type = definition.Cd.ChannelType;
-  return type == KXCHT_RECEIVER || type == KXCHT_REQUESTER || type == KXCHT_CLUSTER_RECEIVER;
-}
-
 StatusMeaning meaningOf(std::int32_t status, const ChannelDefinition& definition) {
-  if (status == notAllProcessed && isReceivingEnd(definition)) return {status, 0x10009544};
+  // The receiving end of a channel goes on after this status, so there it is a warning.
+  if (status == notAllProcessed && isReceivingEnd(definition.Cd)) return {status, 0x10009544};
   if (status >= firstProtocolError && status <= lastProtocolError) return {status, 0x20009523};
   for (const auto& meaning : statusMeanings)
     if (meaning.status == status) return meaning;

@@ -38,9 +38,8 @@ std::int32_t sendFinalStatus(Work* work) {
   auto length = static_cast<std::uint32_t>(tshLength);
   if (failed) rfpBuildStatusCode(work, segment, &length);
   auto result = checkConversion(work, segment, length);
-  char* sent = segment;
-  if (result == 0) result = rexCallSendExit(work, size, &length, &sent);
-  if (result == 0) result = sendSessionSegment(work, sent, length);
+  if (result == 0) result = rexCallSendExit(work, size, &length, &segment);
+  if (result == 0) result = sendSessionSegment(work, segment, length);
   freeSessionSegment(work, segment);
   return result;
 }

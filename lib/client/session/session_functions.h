@@ -19,8 +19,6 @@ enum SessionFunction : int {
   statusReportRemote = 877,
   statusEntryAlloc = 884,
   statusEntryFree = 885,
-  exitsSecurityExchange = 901,
-  exitsUserIdFlow = 902,
 };
 
 constexpr int componentChannelStatus = 7;  // also passwords on their way

@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "lib/client/compression/segment_compression.h"
+#include "lib/client/exits/channel_exits.h"
 #include "platform/common/code_pages.h"
 #include "platform/common/trace.h"
 
@@ -22,6 +23,7 @@ RSES* newSession() {
 }
 
 void freeSession(RSES* session) {
+  freeExitArea(session);
   freeCompression(session);
   xcsFreeMemFn(0, componentClient, 0, session->PropertyBuffer);
   xcsFreeMemFn(0, componentClient, 0, session->PutDataBuffer);

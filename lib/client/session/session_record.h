@@ -100,8 +100,9 @@ struct RSES {
   MonitoringSettings ClusterSenderMonitoring;  // for a cluster sender that was defined automatically
   bool DefinedAutomatically = false;
   bool StatisticsOn = false;
-  std::uint8_t MonitoringSampleRate = 0;  // every how many segments time is taken, 0 = never
-  std::uint32_t GlobalMsgIndex = 0;       // index of the last whole message sent ahead
+  std::uint8_t MonitoringSampleRate = 0;   // every how many segments and exit calls time is taken, 0 = never
+  std::atomic<std::uint8_t> ExitCalls{0};  // since time was taken
+  std::uint32_t GlobalMsgIndex = 0;        // index of the last whole message sent ahead
 };
 
 // With one kind of queue manager, gets and puts are in syncpoint unless they say otherwise.

@@ -27,7 +27,6 @@ namespace {
 
 constexpr std::int32_t negotiationTimeout = 120;  // as a heartbeat interval, in seconds
 constexpr std::int32_t smallestKeyResetCount = 32768;
-constexpr std::uint32_t roomBesidesExits = 1024;  // in every segment
 constexpr std::uint32_t longerSharedHeader = tshmLength - tshLength;
 constexpr int mostExchanges = 10;
 
@@ -181,17 +180,6 @@ std::int32_t openConversation(Work* work, ChannelDefinition** definition) {
 }
 
 // ---- The negotiation ----
-
-std::int32_t checkExitSpace(Work* work) {
-  RSES* session = work->pSess;
-  const auto space = session->ExitSpace;
-  if (space + roomBesidesExits <= session->MaxSize) return 0;
-  rexResetExitEntries(work);
-  session->ExitSpace = 0;
-  return rrxError2(&work->Error, exitSpaceTooLarge,
-                   {.number = {static_cast<std::int32_t>(space), static_cast<std::int32_t>(session->MaxSize)},
-                    .text = {channelNameOf(session)}});
-}
 
 std::int32_t takeSecurityMessage(Work* work, const char* segment, std::uint32_t length, NextFlow* next) {
   const auto result = rexSecurityExchange(work, segment, length);

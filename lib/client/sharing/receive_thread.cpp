@@ -29,8 +29,8 @@ struct ReceiveThreadStart {
 };
 
 // What the starting thread does at the moment is not what the new one does.
-constexpr std::uint32_t flagsOfTheMoment = workConnectIndication | workInTransportCall | workSendExitHeld |
-                                           workReceiveExitHeld | workPrimaryExitHeld | workReconnecting;
+constexpr std::uint32_t flagsOfTheMoment =
+    workConnectIndication | workInTransportCall | workReceiveExitHeld | workReconnecting;
 
 Work* makeWork(const ReceiveThreadStart& start) {
   Work* work = nullptr;

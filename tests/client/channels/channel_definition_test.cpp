@@ -161,7 +161,7 @@ TEST_F(ChannelDefinitions, AreTracedWithoutTheirSecrets) {
   std::memcpy(definition.Cd.ChannelName, "shown", 5);
   std::string lines;
   kx::setTraceSink([&](std::string_view line) { lines.append(line).append("\n"); });
-  kx::traceChannelDefinition("rrxCHANNEL", definition);
+  kx::traceChannelDefinition("rrxCHANNEL", definition.Cd);
   kx::setTraceSink({});
   EXPECT_NE(std::string::npos, lines.find("shown"));
   for (const char* secret : {"aaa", "bbb", "ccc"}) EXPECT_EQ(std::string::npos, lines.find(secret)) << lines;

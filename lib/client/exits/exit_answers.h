@@ -1,0 +1,23 @@
+// What exits may answer. Each check gives 0 or exitFailed; what exactly was wrong is in the error log.
+#pragma once
+
+#include "lib/client/exits/exit_call.h"
+
+namespace kx {
+
+std::int32_t rexCheckResponseFlags(const ExitRun& run, const rexEXIT& exit);
+// For data that the exit returned.
+std::int32_t rexCheckDataLength(const ExitRun& run, const rexEXIT& exit, const ExitData& data);
+std::int32_t rexCheckExitBuffer(const ExitRun& run, const rexEXIT& exit);
+
+// Writes the pending error to the log and puts the general one, which it gives, in its place.
+std::int32_t reportExitFailure(Work* work, const KXCXP& parameters, std::string_view exitName);
+// The same with this error.
+std::int32_t reportExitFailure(Work* work, const KXCXP& parameters, std::string_view exitName,
+                               std::int32_t error, std::int32_t number1, std::int32_t number2 = 0);
+
+inline bool usesExitBuffer(const ExitRun& run) {
+  return (run.parameters.ExitResponseFlags & KXXF_USE_EXIT_BUFFER) != 0;
+}
+
+}  // namespace kx

@@ -1,0 +1,57 @@
+// The channel exits of a session, as long as it lives.
+#pragma once
+
+#include <kxclient/kxi_exits.h>
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "platform/common/host_services.h"
+#include "platform/common/synchronisation.h"
+
+namespace kx {
+
+// One configured exit.
+struct rexEXIT {
+  bool Loaded = false;  // gets data
+  bool Active = false;  // gets its termination call, also when it wants no data any more
+  void* ExitBuffer = nullptr;
+  char UserData[KX_EXIT_DATA_LENGTH]{};
+  std::uint8_t UserArea[16]{};
+  std::int32_t ExitBufferLength = 0;
+  LibraryHandle Library;
+  KXEntryPoint EntryPoint = nullptr;  // a KXChannelExit, or a KXAutoDefinitionExit
+  std::int32_t ExitSpace = 0;         // what a send exit reserves in every segment
+  char Name[KX_EXIT_NAME_LENGTH]{};
+};
+
+// The exits of one kind, which run one after another.
+struct ExitList {
+  std::vector<rexEXIT> Exits;
+  std::uint32_t Running = 0;  // those that get data
+  // What the arrays of the public definition lead to.
+  std::string Names;
+  std::string UserData;
+};
+
+struct SecurityExit {
+  rexEXIT Exit;
+  bool Called = false;
+  bool ReplyRequested = false;
+};
+
+struct ChannelExitArea {
+  ExitList Message;
+  ExitList Send;
+  ExitList Receive;
+  rexEXIT MessageRetry;
+  SecurityExit Security;  // of a shared socket: in the area of its primary session
+
+  // An exit never runs twice at once, though several threads may work with the conversations of a socket.
+  MutexHandle SendExitMutex = nullptr;
+  MutexHandle ReceiveExitMutex = nullptr;
+  MutexHandle SecurityExitMutex = nullptr;
+};
+
+}  // namespace kx
