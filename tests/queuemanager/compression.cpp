@@ -211,7 +211,8 @@ std::size_t SegmentCoder::headerEnd(std::span<const std::uint8_t> segment,
 void SegmentCoder::exchangeDifference(std::span<std::uint8_t> segment, const Structure& structure) const {
   expect(structure.at + structure.length <= segment.size(),
          "a compressed segment ends inside its structures");
-  for (std::size_t i = structure.from; i < structure.length; ++i) {
+  bool isEmpty = read<std::uint32_t>(saved_, structure.saved) == 0;
+  for (std::size_t i = structure.from; i < structure.length && !isEmpty; ++i) {
     segment[structure.at + i] ^= saved_[structure.saved + i];
   }
 }

@@ -1,3 +1,4 @@
+// Compression of segments, by what the initial data agreed.
 #pragma once
 
 #include <cstdint>
@@ -8,14 +9,15 @@ struct ChannelDefinition;
 struct RSES;
 struct Work;
 
-// In place, by the session's choices. Marks the segment with what was done.
+// In place, by the session's choices. Marks the segment with what was done; it never gets longer.
 std::int32_t rcmCompressSegment(Work* work, char* segment, std::uint32_t* length);
-// May lead to another buffer, which belongs to the session: free the pointer that was received.
+// Leads to another buffer, which belongs to the session and holds until the thread's next segment: free the
+// pointer that was received. Besides the codes of this library, the result may be one of zlib, below 0.
 std::int32_t rcmDecompressSegment(Work* work, char** segment, std::uint32_t* length);
 void freeCompression(RSES* session);
 
-// Before a session's initial data go out: the first entry of each list of the definition becomes its choice.
-void rcmSettleChoices(const Work* work, RSES* session);
+// After every proposal: the first entry of each list of the definition is the session's choice.
+void rcmSettleChoices(RSES* session);
 void clearCompressionLists(ChannelDefinition* definition);
 
 }  // namespace kx

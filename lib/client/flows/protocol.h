@@ -42,8 +42,8 @@ constexpr std::uint8_t flowSingle = flowFirst | flowLast;
 // Second flag byte.
 constexpr std::uint8_t flowHeaderCompressed = 0x01;
 constexpr std::uint8_t flowDataCompressed = 0x02;
-constexpr std::uint8_t flowMessageCompressed = 0x04;
-constexpr std::uint8_t flowCompressed = flowHeaderCompressed | flowDataCompressed | flowMessageCompressed;
+constexpr std::uint8_t flowCompressionHeader = 0x04;  // precedes the header data of a first segment
+constexpr std::uint8_t flowCompressed = flowHeaderCompressed | flowDataCompressed | flowCompressionHeader;
 
 enum SegmentType : std::uint8_t {
   segmentInitial = 1,

@@ -29,12 +29,9 @@ bool isCompressible(SegmentType type) {
   }
 }
 
-// The first entry of each list is what both ends agreed on.
-bool chooseCompression(const VerbCall& call) {
-  const KXCD& channel = call.session->Definition->Cd;
-  CompressionSlot& slot = call.session->Compression[(call.work->Flags & workCompressionSlot) != 0 ? 1 : 0];
-  slot.HeaderCode = static_cast<std::uint8_t>(std::max(channel.HdrCompList[0], KXCOMPRESS_NONE));
-  slot.MessageCode = static_cast<std::uint8_t>(std::max(channel.MsgCompList[0], KXCOMPRESS_NONE));
+bool isToBeCompressed(const VerbCall& call) {
+  const int direction = (call.work->Flags & workCompressionSlot) != 0 ? 1 : 0;
+  const CompressionSlot& slot = call.session->Compression[direction];
   return (slot.HeaderCode != KXCOMPRESS_NONE || slot.MessageCode != KXCOMPRESS_NONE) &&
          isCompressible(call.verb.Type);
 }
@@ -48,7 +45,7 @@ class RequestSegments {
         segment_(call, call.session->MaxSize),
         isShared_(call.session->ConvPerSocket != 0),
         end_(call.session->MaxSize - call.session->ExitSpace),
-        isCompressed_(chooseCompression(call)) {
+        isCompressed_(isToBeCompressed(call)) {
     // Segments on a shared socket are filled up to a multiple of 4. No fill may land in the middle of a part.
     if (isShared_) end_ &= ~std::size_t{3};
   }
@@ -135,7 +132,7 @@ class RequestSegments {
     if (code != rcOk) return code;
     // The other segments follow the first one: its mark says whether the data of the flow are compressed.
     const auto flags = readSegmentHeader(segment_.data, *length).Flags2;
-    if ((flags_ & flowFirst) != 0) isCompressed_ = (flags & flowMessageCompressed) != 0;
+    if ((flags_ & flowFirst) != 0) isCompressed_ = (flags & flowCompressionHeader) != 0;
     return rcOk;
   }
 

@@ -37,6 +37,24 @@ struct ExitTimes {
   double Sum = 0;
 };
 
+// An average over the last few sampled segments, and one over many.
+struct SampledAverage {
+  std::atomic<std::uint32_t> ShortTerm{0};
+  std::atomic<std::uint32_t> LongTerm{0};
+};
+
+struct CompressionStatistics {
+  std::atomic<std::uint32_t> HeaderCode{0};  // what the last segment was coded with
+  std::atomic<std::uint32_t> MessageCode{0};
+  SampledAverage Rate;  // saved, in percent
+  SampledAverage Time;  // in microseconds
+
+  void noteCodes(std::int32_t header, std::int32_t message) {
+    HeaderCode.store(static_cast<std::uint32_t>(header), std::memory_order_relaxed);
+    MessageCode.store(static_cast<std::uint32_t>(message), std::memory_order_relaxed);
+  }
+};
+
 struct RSTE {
   char EyeCatcher[4]{'R', 'S', 'T', 'E'};
   std::int32_t Version = 4;
@@ -64,6 +82,7 @@ struct RSTE {
   std::atomic<std::uint32_t> Substate{0};
   std::uint32_t MonitoringLevel = 0;
   ExitTimes Exits;
+  CompressionStatistics Compression;
 };
 
 constexpr std::uint16_t statusAttributeNotLu62 = 0x100;

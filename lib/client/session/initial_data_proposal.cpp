@@ -103,13 +103,13 @@ void prepareProposal(Work* work) {
 
 std::int32_t sendInitialData(Work* work) {
   RSES* session = work->pSess;
-  rcmSettleChoices(work, session);
+  const auto data = proposalOf(work, *session);
+  rcmSettleChoices(session);
   showAgreedValues(session);
   const auto length = static_cast<std::uint32_t>(tshLength + initialDataLength(session->ProtocolLevel));
   char* segment = nullptr;
   if (const auto result = newSessionSegment(work, length, &segment); result != 0) return result;
 
-  const auto data = proposalOf(work, *session);
   SegmentWriter writer(segment, length);
   writeSegmentHeader(writer, segmentInitial, flowAnswerExpected, session->LocalCcsid);
   writer.raw(&data, writer.room());

@@ -25,10 +25,7 @@ void rmsCopySessionAttrs(RSES* to, const RSES* from) {
   std::ranges::copy(from->PartnerQMgrName, to->PartnerQMgrName);
   std::ranges::copy(from->QMgrId, to->QMgrId);
   to->SSLResetCount = from->SSLResetCount;
-  for (int direction = 0; direction < 2; ++direction) {
-    to->Compression[direction].HeaderCode = from->Compression[direction].HeaderCode;
-    to->Compression[direction].MessageCode = from->Compression[direction].MessageCode;
-  }
+  std::ranges::copy(from->Compression, to->Compression);
   to->PartnerCertificateName = from->PartnerCertificateName;
   to->PartnerCertificateNameLength = from->PartnerCertificateNameLength;
   to->ConvPerSocket = from->ConvPerSocket;

@@ -8,6 +8,7 @@
 #include <cstdint>
 
 #include "lib/client/flows/protocol.h"
+#include "platform/common/synchronisation.h"
 
 namespace kx {
 
@@ -33,12 +34,10 @@ constexpr std::uint16_t protectionUnsettled = 0xFFFF;
 constexpr std::uint16_t protectionNone = 0;
 constexpr std::uint16_t protectionStandard = 1;
 
-// Compression that one direction uses, with the buffer that coded or decoded segments are built in.
+// Compression that one direction uses.
 struct CompressionSlot {
   std::uint8_t HeaderCode = 0;
   std::uint8_t MessageCode = 0;
-  char* Staging = nullptr;
-  std::size_t StagingSize = 0;
 };
 
 // Monitoring and statistics settings of a channel or of the queue manager; -1 when there are none.
@@ -79,7 +78,8 @@ struct RSES {
   std::int32_t SSLResetCount = 0;  // bytes after which the secret key is renewed, 0 = never
   std::uint32_t DirectKeyReset = 1;
   CompressionSlot Compression[2];
-  CompressionState* Compressor = nullptr;
+  MutexHandle CompressionLock = nullptr;   // guards the state of the compressor
+  CompressionState* Compressor = nullptr;  // from the first compressed segment on
   char* PartnerCertificateName = nullptr;
   std::uint32_t PartnerCertificateNameLength = 0;
   std::uint32_t ConvPerSocket = 0;  // conversations that the socket may carry, 0 = not shared

@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "lib/client/channels/channel_definition.h"
+#include "lib/client/compression/segment_compression.h"
 #include "lib/client/connection/connection_record.h"
 #include "lib/client/connection/object_handles.h"
 #include "lib/client/conversation/conversation_block.h"
@@ -62,6 +63,7 @@ class FlowSession {
   ~FlowSession() {
     kx::rccFreeObjectHandles(&work, &connection);
     kx::zutLookupFree(connection.ObjectHandles);
+    kx::freeCompression(&session);
     kx::emptyConversationMemory(&conversation_.block.Memory);
   }
   FlowSession(const FlowSession&) = delete;

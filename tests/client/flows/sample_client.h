@@ -8,7 +8,7 @@
 #include "tests/queuemanager/raw_session.h"
 
 struct SampleQueueManager : standin::QueueManager {
-  SampleQueueManager() : QueueManager({.capabilities = 1}) {
+  SampleQueueManager() : QueueManager({.compression = 15, .capabilities = 1}) {
     defineQueue("Q", {.attributes = {{{10, 5}}, {{2013, "a text"}}}});
     defineTopic("NEWS", "news/today");
     put("Q", {.data = "a message"});
@@ -18,9 +18,13 @@ struct SampleQueueManager : standin::QueueManager {
 class SampleClient {
  public:
   // Before its connect, which a sample may do.
-  explicit SampleClient(standin::QueueManager& queueManager) : socket(queueManager.port()) {
-    constexpr std::size_t thirdCapabilities = 160;
+  explicit SampleClient(standin::QueueManager& queueManager, kx::CompressionSlot compression = {})
+      : socket(queueManager.port()) {
+    constexpr std::size_t headerCompression = 132, messageCompression = 134, thirdCapabilities = 160;
     raw::Bytes initial = raw::initialData();
+    initial[headerCompression] = compression.HeaderCode;
+    initial[messageCompression] = compression.MessageCode;
+    session.session.Compression[0] = compression;
     initial[thirdCapabilities] |= kx::capability3Sharing;  // open and subscribe get a multicast part
     EXPECT_EQ(socket.exchange(initial).at(10), 0);
     socket.send(raw::userIdentifier());

@@ -71,7 +71,7 @@ TEST_F(Negotiation, LowersTheProposalWhereThePartnerSaysSo) {
       {"no direct gets", [](auto& data) { data.errors4 = 0x08; },
        [](auto&, auto& second) { return second.capabilities3 == 0; }},
       {"compression", [](auto& data) { data.errors3 = 0x03, data.headerCompression[0] = 8; },
-       [](auto&, auto& second) { return second.headerCompression[0] == 0; }},
+       [](auto&, auto& second) { return second.headerCompression[0] == 8; }},
       {"a higher level", [](auto& data) { data.errors1 = 0x08, data.level = 200; },
        [](auto&, auto& second) { return second.level == 13; }},
       {"level 11", [](auto& data) { data.errors1 = 0x08, data.level = 11; },

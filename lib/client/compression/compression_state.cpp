@@ -1,0 +1,85 @@
+#include "lib/client/compression/compression_state.h"
+
+#include <algorithm>
+#include <new>
+#include <utility>
+
+#include "lib/client/compression/compression_functions.h"
+#include "lib/client/compression/segment_compression.h"
+#include "lib/client/conversation/conversation_locks.h"
+#include "lib/client/session/session_record.h"
+#include "platform/channel/thread_work_area.h"
+
+namespace kx {
+namespace {
+
+constexpr std::size_t longestTlsRecord = 16284;
+constexpr int receiveThreadsBuffer = 2;
+
+MutexHandle lockOf(RSES* session) {
+  xcsCreateThreadMutexSemX(&session->CompressionLock, 0, 0);
+  return session->CompressionLock;
+}
+
+int directionOf(const Work* work) {
+  return (work->Flags & workCompressionSlot) != 0 ? 1 : 0;
+}
+
+// Coded data may be slightly longer than they were. What the partner sends may be as long as the conversation
+// takes it.
+std::size_t stagingSize(const RSES& session) {
+  std::size_t segment = session.MaxSize;
+  if (const CONV* conversation = session.Conversation; conversation != nullptr) {
+    segment = std::max<std::size_t>(segment, conversation->MaxSize);
+    if (conversation->SecureType == secureTls) segment = std::max(segment, longestTlsRecord);
+  }
+  return 12 + segment + segment / 1000 + 1;
+}
+
+void* allocate(std::size_t size) {
+  void* block = nullptr;
+  const auto code = xcsGetMemFn(0, componentCommunications, compressionCompressSegment, size, 0, &block);
+  return code == rcOk ? block : nullptr;
+}
+
+CompressionState* stateOf(RSES* session) {
+  if (session->Compressor != nullptr) return session->Compressor;
+  void* block = allocate(sizeof(CompressionState));
+  if (block != nullptr) session->Compressor = new (block) CompressionState;
+  return session->Compressor;
+}
+
+bool isOnReceiveThread(const RSES& session) {
+  const CONV* conversation = session.Conversation;
+  return conversation != nullptr && conversation->pPrimaryConv != nullptr &&
+         isReceiveThread(conversation->pPrimaryConv);
+}
+
+}  // namespace
+
+CompressionTurn::CompressionTurn(Work* work)
+    : hold_(lockOf(work->pSess)), choices_(&work->pSess->Compression[directionOf(work)]) {
+  RSES* session = work->pSess;
+  state_ = hold_.result() == rcOk ? stateOf(session) : nullptr;
+  if (state_ != nullptr) {
+    staging_ = &state_->Staging[isOnReceiveThread(*session) ? receiveThreadsBuffer : directionOf(work)];
+    if (staging_->data == nullptr) {
+      staging_->size = stagingSize(*session);
+      staging_->data = static_cast<char*>(allocate(staging_->size));
+    }
+    if (staging_->data != nullptr) return;
+  }
+  result_ = rrxError2(&work->Error, channelNoStorage);
+}
+
+void freeCompression(RSES* session) {
+  CompressionState* state = std::exchange(session->Compressor, nullptr);
+  if (state != nullptr) {
+    for (const StagingBuffer& staging : state->Staging)
+      xcsFreeMemFn(0, componentCommunications, 0, staging.data);
+    xcsFreeMemFn(0, componentCommunications, 0, state);
+  }
+  if (session->CompressionLock != nullptr) xcsDestroyThreadMutexSem(&session->CompressionLock);
+}
+
+}  // namespace kx
