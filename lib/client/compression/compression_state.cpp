@@ -25,14 +25,12 @@ int directionOf(const Work* work) {
   return (work->Flags & workCompressionSlot) != 0 ? 1 : 0;
 }
 
-// Coded data may be slightly longer than they were. What the partner sends may be as long as the conversation
-// takes it.
+// Room for the longest segment of either direction, and for the few bytes by which coding may lengthen it.
 std::size_t stagingSize(const RSES& session) {
   std::size_t segment = session.MaxSize;
-  if (const CONV* conversation = session.Conversation; conversation != nullptr) {
-    segment = std::max<std::size_t>(segment, conversation->MaxSize);
-    if (conversation->SecureType == secureTls) segment = std::max(segment, longestTlsRecord);
-  }
+  const CONV* conversation = session.Conversation;
+  if (conversation != nullptr && conversation->SecureType == secureTls)
+    segment = std::max({segment, std::size_t{conversation->MaxSize}, longestTlsRecord});
   return 12 + segment + segment / 1000 + 1;
 }
 

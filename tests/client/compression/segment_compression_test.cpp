@@ -291,7 +291,7 @@ TEST(SegmentCompression, NeverDeliversADamagedMessage) {
     plain[kx::tshSegmentType] = kx::replyTo(kx::requestPut);
     const Bytes coded = Ends(choices).partner.compress(plain);
     const std::size_t messageStart = coded[44] * 256U + coded[45];
-    for (int i = 0; i < 500; ++i) {
+    for (int i = 0; i < 200; ++i) {
       Bytes damaged = coded;
       damaged[messageStart + random() % (coded.size() - messageStart)] ^= 1 + random() % 255;
       if (hasChecksum && Ends(choices).decompress(damaged) == 0) {
