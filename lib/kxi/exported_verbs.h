@@ -98,6 +98,12 @@ std::int32_t zstSPI(KXHCONN connection, std::int32_t type, KXHOBJ object, void* 
 std::int32_t zstSPINewHObj(KXHCONN connection, std::int32_t type, KXHOBJ* object, void* inOut, void* in,
                            void* out, std::int32_t* compCode, std::int32_t* reason);
 
+// For a transaction monitor that runs applications in this process. From now on it is told of every
+// connection; a worse outcome than the connect's own takes its place.
+std::int32_t reqBANTInit(void (*monitor)(KXHCONN connection, std::int32_t* compCode, std::int32_t* reason));
+// Ends the connection of the calling thread.
+std::int32_t req2PHASETaskDetach();
+
 // 0 when the common services fit this library.
 std::int32_t reqCheckCSVersion();
 

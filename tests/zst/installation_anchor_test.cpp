@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "lib/kxi/entry_tables.h"
+#include "lib/kxi/exported_verbs.h"
 #include "lib/zst/anchor_dump.h"
 #include "lib/zst/anchor_lock.h"
 #include "platform/common/trace.h"
@@ -92,6 +93,24 @@ TEST_F(InstallationAnchor, OfAnotherCopyIsAdopted) {
   EXPECT_EQ(others->pFirstInstallation, nullptr);
   EXPECT_EQ(others->Installations[0].EntryPoints[clientEntryPoints], reqKXInterface);
   EXPECT_TRUE(holds(dump(), "DependentInstallation:  5"));
+}
+
+// The library that applications load is a second copy beside the one that the test is linked with.
+TEST_F(InstallationAnchor, HoldsTheTablesOfTwoCopies) {
+  xihProcess.installationId = 1;
+  zswEnterLibrary();
+  void* copy = dlopen(KX_BUILD_DIRECTORY "/libkxclient.so", RTLD_NOW | RTLD_LOCAL);
+  ASSERT_NE(copy, nullptr) << dlerror();
+  const auto initialise = reinterpret_cast<decltype(&reqBANTInit)>(dlsym(copy, "reqBANTInit"));
+  initialise(nullptr);
+
+  const ZswAnchor* anchor = anchorInUse;
+  const KXIEP* table = *static_cast<const KXIEP**>(dlsym(copy, "reqKXInterface"));
+  EXPECT_NE(table, reqKXInterface);
+  EXPECT_EQ(anchor->Installations[0].EntryPoints[clientEntryPoints], table);
+  EXPECT_EQ(anchor->Installations[1].EntryPoints[clientEntryPoints], reqKXInterface);
+  EXPECT_EQ(anchor->pFirstInstallation, reqKXInterface);
+  EXPECT_EQ(anchor->DependentInstallation, 1) << "a process depends on one installation only";
 }
 
 // What is found in the place of the anchor, and what a copy must not write to.

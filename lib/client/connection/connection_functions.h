@@ -7,6 +7,7 @@ namespace kx {
 
 // Within componentClient.
 enum ConnectionFunction : int {
+  connectionMonitorInit = 494,
   connectionLock = 940,
   connectionFindById = 941,
   connectionDelete = 942,

@@ -18,6 +18,9 @@ RKXC* rccCreateConnection(Work* work, const char qmName[48], std::uint32_t conne
 // record.
 void rccDeleteConnection(Work* work, RKXC* connection);
 
+// The same for a connection of the calling thread that no verb holds; it is freed. Another one stays.
+void rccDeleteIdleConnection(Work* work, RKXC* connection);
+
 // Connections of the calling thread. Found ones come back also with completion code 2; they are not held.
 RKXC* rccFindXaConnection(Work* work, std::int32_t rmid, std::int32_t* compCode, std::int32_t* reason);
 RKXC* rccFindTaskConnection(Work* work, std::int32_t* compCode, std::int32_t* reason);

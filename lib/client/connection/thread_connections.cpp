@@ -1,3 +1,5 @@
+#include "lib/client/connection/connection_lock.h"
+#include "lib/client/connection/connection_storage.h"
 #include "lib/client/connection/connections.h"
 #include "platform/channel/thread_work_area.h"
 
@@ -41,6 +43,12 @@ RKXC* rccFindXaConnection(Work* work, std::int32_t rmid, std::int32_t* compCode,
 
 RKXC* rccFindTaskConnection(Work* work, std::int32_t* compCode, std::int32_t* reason) {
   return useConnection(work, work->Thread->connectionChain, false, compCode, reason);
+}
+
+void rccDeleteIdleConnection(Work* work, RKXC* connection) {
+  if (connection->Owner != nullptr || !takeHold(work, connection)) return;
+  rccDeleteConnection(work, connection);
+  rccReleaseConnection(work, connection, nullptr);
 }
 
 }  // namespace kx

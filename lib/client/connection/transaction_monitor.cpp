@@ -1,6 +1,8 @@
 #include "lib/client/connection/transaction_monitor.h"
 
-#include "platform/common/trace.h"
+#include "lib/client/connection/connection_functions.h"
+#include "lib/kxi/exported_verbs.h"
+#include "lib/zst/installation_anchor.h"
 
 namespace kx {
 
@@ -21,3 +23,11 @@ void rcafCallBantCallback(RKXC* connection, std::int32_t* compCode, std::int32_t
 }
 
 }  // namespace kx
+
+std::int32_t reqBANTInit(kx::TransactionMonitor monitor) {
+  const kx::FunctionTrace trace(kx::componentClient, kx::connectionMonitorInit);
+  kx::transactionMonitor = monitor;
+  constexpr bool singleInstallation = true;
+  kx::zswEnterLibrary(singleInstallation);
+  return 0;
+}
