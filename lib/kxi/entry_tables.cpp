@@ -1,8 +1,10 @@
 #include "lib/kxi/entry_tables.h"
 
+#include "lib/cobol/big_endian_entries.h"
 #include "lib/kxi/exported_verbs.h"
 #include "lib/kxi/interface_entries.h"
 #include "lib/kxi/unsupported_entries.h"
+#include "platform/utilities/message_data_conversion.h"
 
 namespace kx {
 namespace {
@@ -24,6 +26,19 @@ const UnsupportedEntries* const unsupportedEntries =
 
 // ---- "ZZEP" ----
 
+// vpiConvertData for other components, which hand over the options of the get. Whether a message was
+// converted stands in completion code and reason; the result is always 0.
+std::int32_t convertData(KXHCONN, std::int32_t encoding, std::int32_t ccsid, const KXGMO* options,
+                         std::int32_t, KXMD* descriptor, void* buffer, std::int32_t* dataLength, std::int32_t,
+                         std::int32_t bufferSize, std::int32_t* compCode, std::int32_t* reason,
+                         std::int32_t* returnedLength) {
+  const bool acceptTruncated = options != nullptr && (options->Options & KXGMO_ACCEPT_TRUNCATED) != 0;
+  vpiConvertData(encoding, ccsid, acceptTruncated, descriptor, buffer, bufferSize, dataLength, compCode,
+                 reason);
+  *returnedLength = *dataLength;
+  return 0;
+}
+
 const FurtherEntries furtherEntries{
     .EyeCatcher = {'Z', 'Z', 'E', 'P'},
     .Version = 1,
@@ -31,9 +46,7 @@ const FurtherEntries furtherEntries{
     .Entries =
         {
             KX_ENTRY(rspProtoError<>), KX_ENTRY(rspProtoError<>),  KX_ENTRY(rspProtoError<>),
-            KX_ENTRY(rspProtoError<>),
-            KX_ENTRY(notSupported<9>),  // vpiConvertData
-            KX_ENTRY(reqKXGET),
+            KX_ENTRY(rspProtoError<>), KX_ENTRY(convertData),      KX_ENTRY(reqKXGET),
             KX_ENTRY(rspProtoError<>),  // zstcXAClose
             KX_ENTRY(rspProtoError<>),  // zstcXACommit
             KX_ENTRY(rspProtoError<>),  // zstcXAComplete
@@ -48,8 +61,7 @@ const FurtherEntries furtherEntries{
         },
 };
 
-// ---- "ZBEP": the verbs for callers whose integers are big-endian. Every argument is an address, and one
-// more tells whether to turn them. ----
+// ---- "ZBEP" ----
 
 const BigEndianEntries bigEndianEntries{
     .EyeCatcher = {'Z', 'B', 'E', 'P'},
@@ -57,31 +69,13 @@ const BigEndianEntries bigEndianEntries{
     .Reserved = {},
     .Entries =
         {
-            KX_ENTRY(notSupported<2>),   // KXBACK
-            KX_ENTRY(notSupported<3>),   // KXBEGIN
-            KX_ENTRY(notSupported<8>),   // KXBUFMH
-            KX_ENTRY(notSupported<7>),   // KXCB
-            KX_ENTRY(notSupported<4>),   // KXCLOSE
-            KX_ENTRY(notSupported<2>),   // KXCMIT
-            KX_ENTRY(notSupported<4>),   // KXCONN
-            KX_ENTRY(notSupported<5>),   // KXCONNX
-            KX_ENTRY(notSupported<4>),   // KXCRTMH
-            KX_ENTRY(notSupported<4>),   // KXCTL
-            KX_ENTRY(notSupported<2>),   // KXDISC
-            KX_ENTRY(notSupported<4>),   // KXDLTMH
-            KX_ENTRY(notSupported<5>),   // KXDLTMP
-            KX_ENTRY(notSupported<8>),   // KXGET
-            KX_ENTRY(notSupported<9>),   // KXINQ
-            KX_ENTRY(notSupported<10>),  // KXINQMP
-            KX_ENTRY(notSupported<9>),   // KXMHBUF
-            KX_ENTRY(notSupported<5>),   // KXOPEN
-            KX_ENTRY(notSupported<7>),   // KXPUT
-            KX_ENTRY(notSupported<7>),   // KXPUT1
-            KX_ENTRY(notSupported<9>),   // KXSET
-            KX_ENTRY(notSupported<9>),   // KXSETMP
-            KX_ENTRY(notSupported<4>),   // KXSTAT
-            KX_ENTRY(notSupported<5>),   // KXSUB
-            KX_ENTRY(notSupported<5>),   // KXSUBRQ
+            KX_ENTRY(zsbKXBACK),  KX_ENTRY(zsbKXBEGIN), KX_ENTRY(zsbKXBUFMH), KX_ENTRY(zsbKXCB),
+            KX_ENTRY(zsbKXCLOSE), KX_ENTRY(zsbKXCMIT),  KX_ENTRY(zsbKXCONN),  KX_ENTRY(zsbKXCONNX),
+            KX_ENTRY(zsbKXCRTMH), KX_ENTRY(zsbKXCTL),   KX_ENTRY(zsbKXDISC),  KX_ENTRY(zsbKXDLTMH),
+            KX_ENTRY(zsbKXDLTMP), KX_ENTRY(zsbKXGET),   KX_ENTRY(zsbKXINQ),   KX_ENTRY(zsbKXINQMP),
+            KX_ENTRY(zsbKXMHBUF), KX_ENTRY(zsbKXOPEN),  KX_ENTRY(zsbKXPUT),   KX_ENTRY(zsbKXPUT1),
+            KX_ENTRY(zsbKXSET),   KX_ENTRY(zsbKXSETMP), KX_ENTRY(zsbKXSTAT),  KX_ENTRY(zsbKXSUB),
+            KX_ENTRY(zsbKXSUBRQ),
         },
 };
 

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <string_view>
 
+#include "lib/cobol/big_endian_entries.h"
+
 extern "C" std::size_t interfaceTableLengthInC();
 extern "C" int sumOfDefaultVersionsInC();
 
@@ -76,6 +78,31 @@ TEST(EntryTables, OtherComponentsCallCommonServices) {
   EXPECT_EQ(createMutex(&mutex, 0, 2), 0);
   EXPECT_NE(mutex, nullptr);
   EXPECT_EQ(destroyMutex(&mutex), 0);
+}
+
+TEST(EntryTables, BigEndianCallersFindTheVerbsInTheSameOrder) {
+  const auto& entries = anchor().BigEndian->Entries;
+  EXPECT_EQ(entries[6], KX_ENTRY(zsbKXCONN));
+  EXPECT_EQ(entries[7], KX_ENTRY(zsbKXCONNX));
+  EXPECT_EQ(entries[24], KX_ENTRY(zsbKXSUBRQ));
+}
+
+TEST(EntryTables, OtherComponentsConvertMessages) {
+  using Convert = std::int32_t (*)(KXHCONN, std::int32_t, std::int32_t, const KXGMO*, std::int32_t, KXMD*,
+                                   void*, std::int32_t*, std::int32_t, std::int32_t, std::int32_t*,
+                                   std::int32_t*, std::int32_t*);
+  constexpr std::int32_t latin1 = 819;
+  KXMD md = KXMD_DEFAULT;
+  std::copy_n(KXFMT_STRING, sizeof md.Format, md.Format);
+  md.CodedCharSetId = latin1;
+  char buffer[3] = {'\xE9'};
+  std::int32_t length = 1, returned = 0, compCode = -1, reason = -1;
+  reinterpret_cast<Convert>(anchor().Further->Entries[4])(0, KXENC_NATIVE, KXCCSID_UTF8, nullptr, 1, &md,
+                                                          buffer, &length, 1, sizeof buffer, &compCode,
+                                                          &reason, &returned);
+  EXPECT_EQ(reason, KXRC_NONE);
+  EXPECT_STREQ(buffer, "é");
+  EXPECT_EQ(returned, 2);
 }
 
 TEST(PublicHeaders, CAndCppAgree) {
