@@ -55,6 +55,10 @@ struct Work {
   std::int32_t StartOption = -1;  // for threads and programs that a listener starts
 };
 
+inline std::uint32_t threadNumberOf(const Work* work) {
+  return work->Thread == nullptr ? 0 : work->Thread->threadNumber;
+}
+
 // Makes a work area with nothing pending and an unset configuration, and enters it in the thread's control
 // block if there is one already. channelNoStorage when there is none.
 ResultCode cccAllocWork(std::string_view identity, Work** work);

@@ -22,6 +22,7 @@ enum ConversationFunction : int {
   conversationRequestKeyReset,
   conversationSslBind,
   conversationSslDispatch,
+  conversationDumpCommsTrace,
 };
 
 }  // namespace kx

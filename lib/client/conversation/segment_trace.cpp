@@ -127,8 +127,7 @@ void rmsTraceSegment(int component, int function, const Work* work, bool sent, c
   char unitOfWork[17];
   for (int i = 0; i < 8; ++i) std::snprintf(unitOfWork + 2 * i, 3, "%02X", byteAt(tshUnitOfWork + i));
   char start[128];
-  std::snprintf(start, sizeof start, "[%2u%s][%2u,%2u]%s %s [%5u] UOW[%s] ",
-                work->Thread == nullptr ? 0 : work->Thread->threadNumber,
+  std::snprintf(start, sizeof start, "[%2u%s][%2u,%2u]%s %s [%5u] UOW[%s] ", threadNumberOf(work),
                 (work->Flags & workCompressionSlot) != 0 ? "s" : " ", conversationId, requestId,
                 sent ? "-->" : "<--", rmsSegmentTypeName(type), length, unitOfWork);
 

@@ -124,6 +124,12 @@ TEST_F(ScriptedLogon, LeavesThePasswordInNoRecord) {
   ASSERT_EQ(0, kx::ccxAllocMem(&memory, kx::MemoryKind::segment, 4000, &block));
   EXPECT_FALSE(showsPassword({block, 4000}));
   end();
+  const auto traceFile =
+      dataDirectory().read("errors/R" + std::to_string(getpid()) + "_" +
+                           std::to_string(kx::xihQueryThreadEntry2()->threadNumber) + ".CDF");
+  EXPECT_NE(std::string::npos, traceFile.find("Channel:TO.STANDIN"));
+  EXPECT_NE(std::string::npos, traceFile.find("alice"));
+  EXPECT_EQ(std::string::npos, traceFile.find(std::string(password).substr(0, 4)));
   EXPECT_TRUE(showsPassword(partner->received().at(2)));
 }
 
