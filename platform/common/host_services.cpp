@@ -368,10 +368,20 @@ void reapProgram(void* process) {
   }
 }
 
-std::vector<char*> argumentVector(const char* path, const char* arguments) {
-  std::vector<char*> vector{const_cast<char*>(path)};
+// The name that a program has here.
+std::string programFile(std::string_view path) {
+  constexpr std::string_view ending = ".EXE";
+  if (!path.ends_with(ending)) return std::string(path);
+  path.remove_suffix(ending.size());
+  std::string file(path);
+  if (const auto separator = file.rfind('\\'); separator != std::string::npos) file[separator] = '/';
+  return file;
+}
+
+std::vector<char*> argumentVector(std::string& file, const char* arguments) {
+  std::vector<char*> vector{file.data()};
   for (const char* next = arguments; *next != '\0'; next += std::strlen(next) + 1)
-    vector.push_back(const_cast<char*>(next));
+    if (next != arguments) vector.push_back(const_cast<char*>(next));
   vector.push_back(nullptr);
   return vector;
 }
@@ -393,9 +403,10 @@ int spawnWithOpenSignals(const char* path, char* const* arguments, pid_t* proces
 
 ResultCode xcsExecProgramHandle(const char* path, int, const char* arguments, ProcessHandle* process) {
   return withMemory([&] {
-    const auto vector = argumentVector(path, arguments);
-    if (const int error = spawnWithOpenSignals(path, vector.data(), process); error != 0) {
-      xtr_parms("'%s' not started, error %d", path, error);
+    auto file = programFile(path);
+    const auto vector = argumentVector(file, arguments);
+    if (const int error = spawnWithOpenSignals(file.c_str(), vector.data(), process); error != 0) {
+      xtr_parms("'%s' not started, error %d", file.c_str(), error);
       return rcSystemFailure;
     }
     std::uint32_t reaper;

@@ -112,7 +112,8 @@ inline constexpr int listenerNameTaken = 183;
 int claimListenerName(const char* name, int* descriptor);
 
 using ProcessHandle = pid_t;
-// Starts a program and does not wait for it. The arguments stand one after another, closed by an empty one.
+// Starts a program and does not wait for it. The path may also be written "directory\program.EXE". The
+// arguments stand one after another, closed by an empty one; the first is the path once more.
 ResultCode xcsExecProgramHandle(const char* path, int startOption, const char* arguments,
                                 ProcessHandle* process);
 

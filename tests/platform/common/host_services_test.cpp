@@ -191,10 +191,10 @@ TEST(Programs, StartWithTheirArgumentsAndLeaveNoZombie) {
   // Written under another name first, so that the file is whole once it is there.
   const std::string script = "printf '%s|' \"$@\" >" + directory.file("part") + "; mv " +
                              directory.file("part") + " " + directory.file("done");
-  const std::string arguments =
-      std::string("-c") + '\0' + script + '\0' + "name" + '\0' + "a b" + '\0' + "$HOME" + '\0';
+  const std::string arguments = std::string("/bin\\sh.EXE") + '\0' + "-c" + '\0' + script + '\0' + "name" +
+                                '\0' + "a b" + '\0' + "$HOME" + '\0';
   ProcessHandle process = 0;
-  ASSERT_EQ(xcsExecProgramHandle("/bin/sh", 3, arguments.c_str(), &process), rcOk);
+  ASSERT_EQ(xcsExecProgramHandle("/bin\\sh.EXE", 3, arguments.c_str(), &process), rcOk);
   while (!std::filesystem::exists(directory.file("done"))) sleepMilliseconds(1);
   EXPECT_EQ(directory.read("done"), "a b|$HOME|");
   while (kill(process, 0) == 0) sleepMilliseconds(1);
