@@ -59,6 +59,11 @@ inline std::uint32_t threadNumberOf(const Work* work) {
   return work->Thread == nullptr ? 0 : work->Thread->threadNumber;
 }
 
+inline std::int32_t startOptionOfListeners(const Work* work) {
+  constexpr std::int32_t standardOption = 3;
+  return work->StartOption == -1 ? standardOption : work->StartOption;
+}
+
 // Makes a work area with nothing pending and an unset configuration, and enters it in the thread's control
 // block if there is one already. channelNoStorage when there is none.
 ResultCode cccAllocWork(std::string_view identity, Work** work);

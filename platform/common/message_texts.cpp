@@ -305,7 +305,7 @@ constexpr MessageText texts[] = {
     {0x20009214, "The channel asks for transport type {N1}, which does not exist. Correct its transport type."},
     {0x20009215, "The network adapter[ for {T2}] could not be prepared; the return code is {N1} ({N1:x})."},
     {0x20009217, "The listener program[ for {T2}] could not be started. The message before this one may tell why."},
-    {0x20009218, "The {T2} listener cannot use port {N1}[ on {T3}]: {T1} ended with return code {N2}. Check that no other program uses the port."},
+    {0x20009218, "The {T2} listener cannot use port [{T3}]{N1}: {T1} ended with return code {N2}. Check that no other program uses the port."},
     {0x20009219, "The {T2} listener could not take an incoming connection; the return code is {N1}."},
     {0x20009220, "Software[ for {T2}] could not be loaded[: {T1}]; the return code is {N1}. Check that it is installed."},
     {0x20009221, "{T1} is not a transport. Use TCP, LU62, NETBIOS or SPX."},

@@ -91,6 +91,10 @@ struct SpxSettings {
   std::int32_t KeepAlive = -1;
 };
 
+// Values of TransportConfig::ListenFamily. Names of listeners hold them, too.
+constexpr std::int32_t listenOnV4 = 2;
+constexpr std::int32_t listenOnV6 = 23;
+
 struct TransportConfig {
   char EyeCatcher[4]{'C', 'C', 'X', 'P'};
   std::uint16_t TransportType = 0;
@@ -98,6 +102,9 @@ struct TransportConfig {
   char ConnectionName[264]{};
   char LocalAddress[48]{};
   std::int32_t AcceptedHandle = -1;  // socket of an inbound conversation until the conversation takes it over
+  std::int32_t ListenSocket = -1;    // made by the first Listen
+  std::int32_t ListenFamily = listenOnV4;
+  std::int32_t ListenerEvent = -1;  // descriptor; nobody else listens on the address while it is open
   SubPool Pool{};
   SubPool AlternatePool{};
   TcpSettings Tcp;

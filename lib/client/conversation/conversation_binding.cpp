@@ -26,9 +26,9 @@ constexpr TransportFunctionTable tcpOperations{
     .SetBuffers = cciTcpSetBuffers,
     .GetNameandAddress = cciTcpGetNameandAddress,
     .GetUniversalAddress = cciTcpGetUniversalAddress,
-    .Listen = nullptr,  // a client opens conversations and waits for none
-    .StartListener = nullptr,
-    .StartResponder = nullptr,
+    .Listen = cciTcpListen,
+    .StartListener = cciTcpStartListener,
+    .StartResponder = cciTcpStartResponder,
     .Unused = nullptr,
     .InitProcess = cciTcpInitProcess,
     .TermProcess = cciTcpTermProcess,
@@ -83,6 +83,10 @@ void clbFreeBlock(CONV* conversation) {
   xcsFreeMemFn(0, componentCommunications, 0, conversation->pPeerHostNameList);
   conversation->EyeCatcher[0] = '?';
   xcsFreeMemFn(0, componentCommunications, 0, conversation);
+}
+
+void clbDropAccepted(TransportConfig* config) {
+  if (config->TransportType == transportTcp) cciTcpDropAccepted(config);
 }
 
 std::int32_t clbBindSecure(Work* work, CONV* conversation) {

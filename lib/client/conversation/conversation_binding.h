@@ -13,6 +13,8 @@ namespace kx {
 std::int32_t clbBindTransport(Work* work, TransportConfig* config, CONV** conversation,
                               std::uint16_t transportType, RERR* error);
 void clbFreeBlock(CONV* conversation);
+// Closes an accepted connection that no conversation has taken over.
+void clbDropAccepted(TransportConfig* config);
 
 // These run with the ConversationCountMutex held. The first fills the TLS operations by SecureType.
 std::int32_t clbBindSecure(Work* work, CONV* conversation);

@@ -91,8 +91,4 @@ std::int32_t rscReportBadCCSID(Work* work, const char* segment, std::uint32_t le
                    {.number = {readSegmentHeader(segment, length).Ccsid, expectedCcsid}, .text = {}});
 }
 
-std::int32_t rscRespond(Work*, const char*, CONV*) {
-  return internalError;
-}
-
 }  // namespace kx

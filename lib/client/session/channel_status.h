@@ -8,7 +8,6 @@
 
 namespace kx {
 
-struct CONV;
 struct RSES;
 
 std::int32_t rscAllocStatusEntry(const ChannelDefinition* definition, RSTE** entry, Work* work);
@@ -29,8 +28,5 @@ std::string_view channelNameOf(const RSES* session);
 // Refuses a segment whose byte order or CCSID is not the client's: records and returns 0x20009541.
 std::int32_t rscReportBadCCSID(Work* work, const char* segment, std::uint32_t length,
                                std::uint16_t expectedCcsid);
-
-// What a client does with an inbound conversation: nothing.
-std::int32_t rscRespond(Work* work, const char* qmName, CONV* conversation);
 
 }  // namespace kx

@@ -16,6 +16,16 @@ namespace kx {
 namespace {
 
 constexpr int on = 1;
+constexpr std::int32_t defaultPort = 1414;
+constexpr std::uint16_t lingerTime = 10;  // seconds
+
+void probeFamily(Work* work, CONV* conversation, int family, std::uint32_t flag) {
+  const int socket = winsock.socket(family, SOCK_STREAM, 0);
+  conversation->FamilyFlags &= ~flag;
+  if (socket < 0) return;
+  conversation->FamilyFlags |= flag;
+  conversation->Transport.CloseSocket(work, conversation, socket);
+}
 
 bool wantsKeepAlive(const TransportConfig* config, const CONV* conversation) {
   if (hasOption(conversation, tcpNoKeepAlive)) return false;
@@ -23,6 +33,20 @@ bool wantsKeepAlive(const TransportConfig* config, const CONV* conversation) {
 }
 
 }  // namespace
+
+std::int32_t findSocketFamilies(Work* work, CONV* conversation) {
+  if (const auto result = cciTcpStartup(conversation); result != 0) return result;
+  probeFamily(work, conversation, AF_INET, familyV4);
+  probeFamily(work, conversation, AF_INET6, familyV6);
+  if (conversation->FamilyFlags != 0) return 0;
+  return cciReportError2(&conversation->Memory, addressFamilyMissing, {.text = {"IPv4/IPv6"}});
+}
+
+std::int32_t configuredPort(const TransportConfig* config) {
+  if (config->Tcp.Port != -1) return config->Tcp.Port & 0xFFFF;
+  const servent* service = winsock.getservbyname("Vorpalin", "tcp");
+  return service == nullptr ? defaultPort : ntohs(static_cast<std::uint16_t>(service->s_port));
+}
 
 std::int32_t setBlockingMode(Work* work, CONV* conversation, bool blocking) {
   traceWithEcho(work, anyConsoleOption, "Blocking mode %s", blocking ? "on" : "off");
@@ -45,6 +69,13 @@ std::int32_t applySocketOptions(Work* work, const TransportConfig* config, CONV*
                             " (setsockopt(SO_KEEPALIVE))");
   traceWithEcho(work, anyConsoleOption, "TCP/IP KEEPALIVE active");
   return 0;
+}
+
+void setLinger(Work* work, const CONV* conversation, int socket) {
+  if (!hasOption(conversation, tcpLinger)) return;
+  constexpr SocketLinger lingering{.on = 1, .seconds = lingerTime};
+  if (winsock.setsockopt(socket, SOL_SOCKET, SO_LINGER, &lingering, sizeof lingering) != 0)
+    traceWithEcho(work, anyConsoleOption, "setsockopt(SO_LINGER) not supported.");
 }
 
 std::string localAddressText(Work* work, const CONV* conversation, const SocketAddress& address) {
@@ -81,6 +112,11 @@ std::int32_t cciTcpAcceptConversation(Work* work, TransportConfig* config, CONV*
     return trace.result(reportFailedCall(conversation, communicationsFailed, family, call));
   storeLocalAddress(conversation, localAddressText(work, conversation, address));
   return 0;
+}
+
+void cciTcpDropAccepted(TransportConfig* config) {
+  const int socket = std::exchange(config->AcceptedHandle, noSocket);
+  if (socket != noSocket) winsock.closesocket(socket);
 }
 
 void cciTcpShutDown(const CONV* conversation) {

@@ -84,10 +84,6 @@ std::int32_t resolve(const Work* work, const char* host, HostAddresses* addresse
   return resolveFamily(work, host, hints, addresses) || hasV6 ? 0 : hostNotAvailable;
 }
 
-socklen_t lengthOf(const sockaddr* address) {
-  return address->sa_family == AF_INET6 ? sizeof(sockaddr_in6) : sizeof(sockaddr_in);
-}
-
 bool numericText(const sockaddr* address, std::span<char> text) {
   const void* bytes =
       address->sa_family == AF_INET6
@@ -100,8 +96,8 @@ bool nameOf(const Work* work, const sockaddr* address, std::span<char> name) {
   char numeric[addressTextSize] = "????";
   numericText(address, numeric);
   return timedLookup(work, numeric, "getnameinfo", [&] {
-           return getnameinfo(address, lengthOf(address), name.data(), static_cast<socklen_t>(name.size()),
-                              nullptr, 0, 0);
+           return getnameinfo(address, static_cast<socklen_t>(lengthOf(address)), name.data(),
+                              static_cast<socklen_t>(name.size()), nullptr, 0, 0);
          }) == 0;
 }
 
@@ -109,6 +105,26 @@ bool nameOf(const Work* work, const sockaddr* address, std::span<char> name) {
 
 std::uint16_t portOf(const SocketAddress& address) {
   return ntohs(address.any.sa_family == AF_INET6 ? address.v6.sin6_port : address.v4.sin_port);
+}
+
+int lengthOf(const sockaddr* address) {
+  return address->sa_family == AF_INET6 ? sizeof(sockaddr_in6) : sizeof(sockaddr_in);
+}
+
+SocketAddress endpointOf(const HostAddresses& addresses, int family, std::int32_t port, std::uint32_t scope) {
+  SocketAddress address{};
+  const auto networkPort = htons(static_cast<std::uint16_t>(port));
+  if (family == AF_INET6) {
+    address.v6 = addresses.v6;
+    address.v6.sin6_family = AF_INET6;
+    address.v6.sin6_port = networkPort;
+    address.v6.sin6_scope_id = scope;
+  } else {
+    address.v4 = addresses.v4;
+    address.v4.sin_family = AF_INET;
+    address.v4.sin_port = networkPort;
+  }
+  return address;
 }
 
 std::int32_t cciTcpResolveHostName(Work* work, const char* host, HostAddresses* addresses) {

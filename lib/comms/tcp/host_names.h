@@ -27,6 +27,9 @@ union SocketAddress {
   sockaddr_in6 v6;
 };
 std::uint16_t portOf(const SocketAddress& address);
+int lengthOf(const sockaddr* address);
+// The address of one family; any address of this host when that family has none.
+SocketAddress endpointOf(const HostAddresses& addresses, int family, std::int32_t port, std::uint32_t scope);
 
 inline constexpr std::size_t addressTextSize = INET6_ADDRSTRLEN;
 

@@ -11,33 +11,16 @@
 #include "lib/comms/tcp/connected_socket.h"
 #include "lib/comms/tcp/outbound_connection.h"
 #include "lib/comms/tcp/tcp_reports.h"
-#include "lib/comms/tcp/tcp_start.h"
 #include "lib/comms/tcp/tcp_transport.h"
 #include "platform/channel/channel_environment.h"
 
 namespace kx {
 namespace {
 
-constexpr std::int32_t defaultPort = 1414;
 constexpr std::int32_t highestPort = 65535;
 // In seconds. The first is for a channel that is one of several to choose from.
 constexpr std::int32_t weightedConnectTimeout = 5;
-constexpr std::uint16_t lingerTime = 10;
 constexpr std::uint32_t largestSecureSegment = 15360;
-
-void probeFamily(Work* work, CONV* conversation, int family, std::uint32_t flag) {
-  const int socket = winsock.socket(family, SOCK_STREAM, 0);
-  conversation->FamilyFlags &= ~flag;
-  if (socket < 0) return;
-  conversation->FamilyFlags |= flag;
-  conversation->Transport.CloseSocket(work, conversation, socket);
-}
-
-std::int32_t configuredPort(const TransportConfig* config) {
-  if (config->Tcp.Port != -1) return config->Tcp.Port & 0xFFFF;
-  const servent* service = winsock.getservbyname("Vorpalin", "tcp");
-  return service == nullptr ? defaultPort : ntohs(static_cast<std::uint16_t>(service->s_port));
-}
 
 std::int32_t connectTimeout(const Work* work, const CONV* conversation) {
   char text[20];
@@ -73,13 +56,6 @@ void noteLocalAddress(Work* work, CONV* conversation) {
   traceWithEcho(work, anyConsoleOption, "Socket bound to address '%s'", conversation->LocalAddress);
 }
 
-void setLinger(Work* work, const CONV* conversation) {
-  if (!hasOption(conversation, tcpLinger)) return;
-  constexpr SocketLinger lingering{.on = 1, .seconds = lingerTime};
-  if (winsock.setsockopt(conversation->Socket, SOL_SOCKET, SO_LINGER, &lingering, sizeof lingering) != 0)
-    traceWithEcho(work, anyConsoleOption, "setsockopt(SO_LINGER) not supported.");
-}
-
 // "address(port)", unless the field is too short for it.
 void addPortToPeerName(CONV* conversation, std::uint16_t port) {
   char text[8];
@@ -91,11 +67,7 @@ void addPortToPeerName(CONV* conversation, std::uint16_t port) {
 }
 
 std::int32_t initiate(Work* work, const TransportConfig* config, CONV* conversation) {
-  if (const auto result = cciTcpStartup(conversation); result != 0) return result;
-  probeFamily(work, conversation, AF_INET, familyV4);
-  probeFamily(work, conversation, AF_INET6, familyV6);
-  if (conversation->FamilyFlags == 0)
-    return cciReportError2(&conversation->Memory, addressFamilyMissing, {.text = {"IPv4/IPv6"}});
+  if (const auto result = findSocketFamilies(work, conversation); result != 0) return result;
 
   ConnectTarget target;
   if (const auto result = findPartner(work, config, conversation, &target); result != 0) return result;
@@ -107,7 +79,7 @@ std::int32_t initiate(Work* work, const TransportConfig* config, CONV* conversat
     return result;
 
   noteLocalAddress(work, conversation);
-  setLinger(work, conversation);
+  setLinger(work, conversation, conversation->Socket);
   if (const auto result = applySocketOptions(work, config, conversation); result != 0) return result;
   conversation->MaxSize = static_cast<std::uint32_t>(config->Tcp.MaxTranSize);
   if (conversation->SecureType == secureTls)

@@ -99,24 +99,13 @@ std::int32_t openSocket(Work* work, CONV* conversation, int family) {
 
 // 0 or the socket error.
 std::int32_t bindTo(Work* work, const CONV* conversation, const ConnectSource& source, std::int32_t port) {
-  SocketAddress address{};
-  int length = sizeof address.v4;
-  if (source.family == AF_INET6) {
-    address.v6 = source.addresses.v6;
-    address.v6.sin6_family = AF_INET6;
-    address.v6.sin6_port = htons(static_cast<std::uint16_t>(port));
-    address.v6.sin6_scope_id = source.local.scope;
-    length = sizeof address.v6;
-  } else {
-    address.v4 = source.addresses.v4;
-    address.v4.sin_family = AF_INET;
-    address.v4.sin_port = htons(static_cast<std::uint16_t>(port));
-  }
+  const auto address = endpointOf(source.addresses, source.family, port, source.local.scope);
   traceWithEcho(work, anyConsoleOption, "Attempting to bind to address '%s' port %d",
                 source.local.address.c_str(), port);
   std::int32_t error = 0;
   do {
-    error = winsock.bind(conversation->Socket, &address.any, length) == 0 ? 0 : lastSocketError();
+    error =
+        winsock.bind(conversation->Socket, &address.any, lengthOf(&address.any)) == 0 ? 0 : lastSocketError();
   } while (error == socketInterrupted);
   if (error == 0) traceWithEcho(work, anyConsoleOption, "Socket bound to port %d", port);
   return error;

@@ -41,6 +41,8 @@ enum TcpFunction : int {
   tcpControl,
   tcpReportBadData,
   tcpSetChannelPeerName,
+  tcpListen,
+  tcpStartResponder,
 };
 
 // The transport's trace lines are echoed whatever kind of lines the work area asks for.

@@ -22,11 +22,22 @@ std::int32_t cciTcpInitiateConversation(Work* work, TransportConfig* config, CON
                                         std::uint32_t* transferState);
 // Takes over the socket that a listener accepted.
 std::int32_t cciTcpAcceptConversation(Work* work, TransportConfig* config, CONV* conversation);
+void cciTcpDropAccepted(TransportConfig* config);
 std::int32_t cciTcpFreeConversation(Work* work, CONV* conversation, std::uint32_t options);
 std::int32_t cciTcpCloseSocket(Work* work, CONV* conversation, int socket);
 // Ends sending and receiving, also for threads that wait. The socket stays open.
 void cciTcpShutDown(const CONV* conversation);
 std::int32_t cciTcpSetBuffers(Work* work, CONV* conversation, SocketBufferKind kind);
+
+// ---- Listening ----
+
+// Waits for a partner to connect and leaves the connection in the record. The first call begins to listen.
+// Once the conversation is closed by force, the wait and the listening end.
+std::int32_t cciTcpListen(Work* work, CONV* conversation, TransportConfig* config);
+// Has the accepted connection answered by a thread of its own.
+std::int32_t cciTcpStartResponder(Work* work, CONV* conversation, TransportConfig* config);
+// Starts the program that listens in the place of this one.
+std::int32_t cciTcpStartListener(Work* work, CONV* conversation, TransportConfig* config);
 
 // ---- Segments ----
 

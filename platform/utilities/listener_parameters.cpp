@@ -1,0 +1,12 @@
+#include "platform/utilities/listener_parameters.h"
+
+#include "platform/common/trace.h"
+
+namespace kx {
+
+void zupSetListenerParms(std::uint16_t transportType, const ListenerParameters& parameters) {
+  xtr_parms("Listener of transport %d: address %s, port %d, backlog %d", transportType, parameters.address,
+            parameters.port, parameters.backlog);
+}
+
+}  // namespace kx
