@@ -16,6 +16,8 @@ constexpr std::uint32_t sharedHeaderLength = 36;  // "TSHM"
 constexpr std::uint32_t segmentLengthOffset = 4;
 constexpr std::uint32_t commonHeaderPart = 20;  // both headers end alike, from the byte order on
 constexpr char littleEndian = 2;
+constexpr char securityMessage = 6;
+constexpr std::uint32_t securityLengthField = 4;  // in front of the message
 constexpr char connectionAuthentication = 10;
 constexpr std::uint32_t userLengthOffset = 16;  // in the authentication data, which the user follows
 constexpr std::uint32_t userOffset = 24;
@@ -41,12 +43,14 @@ std::uint32_t headerLengthOf(const char* segment, std::uint32_t length) {
   return 0;
 }
 
-// Where the password of a connection authentication begins; the length for any other segment.
-std::uint32_t passwordOffset(int direction, const char* segment, std::uint32_t length) {
+// Where the password of a connection authentication begins, or what a security exit says; the length for any
+// other segment.
+std::uint32_t secretOffset(int direction, const char* segment, std::uint32_t length) {
   const std::uint32_t header = headerLengthOf(segment, length);
-  if (header == 0 || length < header + userLengthOffset + 4) return length;
+  if (header == 0) return length;
   const char* common = segment + header - commonHeaderPart;
-  if (common[1] != connectionAuthentication) return length;
+  if (common[1] == securityMessage) return std::min(length, header + securityLengthField);
+  if (common[1] != connectionAuthentication || length < header + userLengthOffset + 4) return length;
   if (direction == segmentReceived && !beginsWith(segment + header, "CAUT", "\xC3\xC1\xE4\xE3"))
     return length;
 
@@ -54,12 +58,12 @@ std::uint32_t passwordOffset(int direction, const char* segment, std::uint32_t l
   return std::min(length, header + userOffset + std::min(userLength, longestUserShown));
 }
 
-// Walks the segments in the bytes and stops at the first password.
+// Walks the segments in the bytes and stops at the first secret.
 std::uint32_t shownLength(int direction, const char* bytes, std::uint32_t length) {
   for (std::uint32_t at = 0; length - at >= plainHeaderLength;) {
     const std::uint32_t left = length - at;
-    const auto password = passwordOffset(direction, bytes + at, left);
-    if (password < left) return at + password;
+    const auto secret = secretOffset(direction, bytes + at, left);
+    if (secret < left) return at + secret;
     const auto segmentLength = readNumber(bytes + at + segmentLengthOffset, false);
     if (segmentLength < plainHeaderLength || segmentLength > left) break;
     at += segmentLength;

@@ -32,7 +32,8 @@ struct CommsTraceRecord {
 // Both take bytes that lie in a buffer beginning with a whole segment header, and speak about those from
 // `from` up to `end`. So a segment that passes in pieces is judged by its header each time.
 
-// How many of the bytes a trace or dump may show: those in front of the first password.
+// How many of the bytes a trace or dump may show: those in front of the first password, or of the first word
+// of a security exit.
 std::uint32_t tracedLength(int direction, const char* segment, std::uint32_t end, std::uint32_t from = 0);
 
 // Records the bytes, if the conversation asks for it, with blanks in place of those that must not be shown.

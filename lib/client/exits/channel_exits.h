@@ -29,7 +29,7 @@ std::int32_t rexInitChannelExits(ChannelDefinition* definition, Work* work, bool
 std::int32_t rexTermChannelExits(Work* work, std::int32_t which);
 // Every segment must have room for what the send exits reserve. Where it has not, they are disabled.
 std::int32_t checkExitSpace(Work* work);
-// From now on the send exits get no data.
+// Disables the send exits, and with them every further send.
 void rexResetExitEntries(Work* work);
 // Sessions that share a socket also share the security exit.
 void rexShareSecurityExit(RSES* primary, RSES* session);

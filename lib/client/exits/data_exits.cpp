@@ -8,7 +8,9 @@
 #include "lib/client/exits/exit_answers.h"
 #include "lib/client/exits/exit_entries.h"
 #include "lib/client/flows/segment_writer.h"
+#include "lib/client/session/channel_status.h"
 #include "lib/client/session/session_record.h"
+#include "lib/client/session/session_results.h"
 #include "lib/client/session/session_segments.h"
 #include "platform/channel/thread_work_area.h"
 #include "platform/common/trace.h"
@@ -35,8 +37,6 @@ bool sends(const Chain& chain) {
 
 // ---- What an exit answers ----
 
-// Send exits may encrypt, so without them nothing may go out any more: whoever gets this failure gives the
-// connection up.
 std::int32_t reportTooLong(const Chain& chain, const rexEXIT& exit, std::int32_t length) {
   Work* work = chain.run.work;
   const auto room = static_cast<std::int32_t>(work->pSess->MaxSize - chain.spaceBehind);
@@ -169,6 +169,8 @@ std::int32_t rexCallSendExit(Work* work, std::uint32_t bufferLength, std::uint32
   if (session->Exits == nullptr || session->Exits->Send.Exits.empty()) return 0;
   FunctionTrace trace(componentClient, exitsSend);
   const MutexHold turn(session->Exits->SendExitMutex);
+  if (session->Exits->SendDisabled)
+    return trace.result(rrxError2(&work->Error, exitFailed, {.text = {{}, channelNameOf(session)}}));
   const auto room = std::max(bufferLength, smallestSendRoom);
   SegmentWriter(*segment + tshSegmentLength, sizeof *dataLength).u32BigEndian(*dataLength);
   Chain chain{{work, sendKind, KXXR_DATA},

@@ -111,6 +111,7 @@ void rexResetExitEntries(Work* work) {
   if (session->Exits == nullptr) return;
   for (rexEXIT& exit : session->Exits->Send.Exits) exit.Loaded = false;
   session->Exits->Send.Running = 0;
+  session->Exits->SendDisabled = true;
   session->ExitSpace = 0;
 }
 

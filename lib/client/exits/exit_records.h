@@ -45,6 +45,7 @@ struct ChannelExitArea {
   ExitList Message;
   ExitList Send;
   ExitList Receive;
+  bool SendDisabled = false;  // exits may encrypt: without them nothing may go out
   rexEXIT MessageRetry;
   SecurityExit Security;  // of a shared socket: in the area of its primary session
 

@@ -39,3 +39,11 @@ class ExitWatch {
 };
 
 using Calls = std::vector<std::string>;
+
+inline kx::ChannelExit scripted(const std::string& script) {
+  return {sampleExit("scripted"), script};
+}
+
+inline std::string errorLog() {
+  return dataDirectory().read("errors/error.log");
+}

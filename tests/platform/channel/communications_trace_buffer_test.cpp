@@ -56,7 +56,7 @@ std::string authentication(const std::string& user, const std::string& password,
 
 constexpr int conauth = 10;
 
-TEST(TracedLength, EndsInFrontOfTheFirstPassword) {
+TEST(TracedLength, EndsInFrontOfTheFirstSecret) {
   using namespace std::literals;
   const std::string secret = "secret";
   const std::string longUser(5000, 'u');
@@ -79,6 +79,7 @@ TEST(TracedLength, EndsInFrontOfTheFirstPassword) {
        81},
       {"no authentication data", segment("TSH ", true, conauth, authentication("user", secret, true, "????")),
        56, 62},
+      {"security message", segment("TSH ", true, 6, number(6, true) + secret), 32, 32},
       {"other type", segment("TSH ", true, 8, authentication("user", secret)), 62, 62},
       {"no header", std::string(100, 'x'), 100, 100},
       {"length 0", "TSH \0\0\0\0"s + std::string(50, '\0'), 58, 58},

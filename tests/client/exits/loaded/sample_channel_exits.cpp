@@ -38,17 +38,23 @@ void scramble(char* segment, std::int32_t length) {
 
 }  // namespace
 
-// Answers as "reason=response,flags,length" tells it, and leaves the data alone.
+// Answers one reason as "reason=response,flags,length,space,level" tells it. The last two are what it asks
+// for when it is initialised.
 extern "C" void scripted(KXCXP* parameters, KXCD* definition, std::int32_t* length, std::int32_t*, void*,
                          std::int32_t*, void**) {
   note(*parameters, *definition);
-  std::int32_t reason = 0, response = 0, flags = 0, newLength = 0;
-  const int fields =
-      std::sscanf(userData(*parameters).c_str(), "%d=%d,%d,%d", &reason, &response, &flags, &newLength);
+  std::int32_t reason = 0, response = 0, flags = 0, newLength = *length, space = 0;
+  std::int32_t level = parameters->ProtocolLevel;
+  std::sscanf(userData(*parameters).c_str(), "%d=%d,%d,%d,%d,%d", &reason, &response, &flags, &newLength,
+              &space, &level);
+  if (parameters->ExitReason == KXXR_INITIALISE) {
+    parameters->ExitSpace = space;
+    parameters->ProtocolLevel = level;
+  }
   if (parameters->ExitReason != reason) return;
   parameters->ExitResponse = response;
   parameters->ExitResponseFlags = flags;
-  if (fields == 4) *length = newLength;
+  *length = newLength;
 }
 
 // A pair for the two ends of a channel: the first one scrambles every segment and puts a seal behind it, the
@@ -131,4 +137,19 @@ extern "C" void talking(KXCXP* parameters, KXCD* definition, std::int32_t* lengt
   } else if (heard == "go") {
     parameters->ExitResponse = KXXA_CLOSE;
   }
+}
+
+// Has the last word on a definition: it takes away the exits and says who the partner is, refuses, or spoils
+// it.
+extern "C" void defining(KXCXP* parameters, KXCD* definition) {
+  static char peerName[] = "CN=partner";
+  note(*parameters, *definition);
+  if (parameters->ExitReason != KXXR_AUTO_DEFINITION) return;
+  const auto order = userData(*parameters);
+  std::memcpy(definition->ChannelName, "OTHER", 5);
+  definition->HeartbeatInterval = order == "spoil" ? -1 : 7;
+  definition->SendExitsDefined = 0;
+  definition->SSLPeerNamePtr = peerName;
+  definition->SSLPeerNameLength = sizeof peerName - 1;
+  if (order == "refuse") parameters->ExitResponse = KXXA_END_CHANNEL;
 }

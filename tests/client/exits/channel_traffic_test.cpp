@@ -1,0 +1,172 @@
+// Applications whose channel has send and receive exits, and a queue manager with their other ends.
+#include <gtest/gtest.h>
+
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "lib/client/channels/channel_table.h"
+#include "platform/channel/thread_work_area.h"
+#include "tests/client/exits/exit_fixture.h"
+#include "tests/client/verbs/application.h"
+#include "tests/queuemanager/segments.h"
+
+namespace {
+
+using standin::Bytes;
+using standin::Step;
+
+constexpr std::size_t headerLength = 28;
+constexpr std::string_view seal = "seal";
+
+void scramble(Bytes& segment) {
+  for (std::size_t i = headerLength; i < segment.size(); ++i) segment[i] ^= 0x5A;
+}
+
+void unsealSegment(Bytes& segment) {
+  standin::expect(segment.size() >= headerLength + seal.size() &&
+                      std::equal(seal.rbegin(), seal.rend(), segment.rbegin()),
+                  "a segment has no seal");
+  segment.resize(segment.size() - seal.size());
+  scramble(segment);
+}
+
+void sealSegment(Bytes& segment) {
+  segment.resize((segment.size() + 3) & ~std::size_t{3});
+  scramble(segment);
+  segment.insert(segment.end(), seal.begin(), seal.end());
+}
+
+std::string fixedFields(const std::vector<kx::ChannelExit>& exits, std::string kx::ChannelExit::*text,
+                        std::size_t width) {
+  std::string fields;
+  for (const auto& exit : exits) (fields += exit.*text).resize(fields.size() / width * width + width, ' ');
+  return fields;
+}
+
+class ChannelTraffic : public testing::Test {
+ protected:
+  ChannelTraffic() {
+    setenv("ZVT_DATA_DIRECTORY", directory.path().c_str(), 1);
+    setenv("HOME", directory.path().c_str(), 1);
+    setenv("KXCLNTCF", directory.file("client.ini").c_str(), 1);
+    definition.Cd.ChannelType = KXCHT_CLIENT_CONNECTION;
+    definition.Cd.TransportType = KXTRANSPORT_TCP;
+    setField(definition.Cd.ChannelName, "TO.STANDIN");
+    setField(definition.Cd.ConnectionName, queueManager.address());
+    queueManager.defineQueue("Q");
+  }
+  ~ChannelTraffic() override {
+    EXPECT_TRUE(queueManager.waitUntil([](const standin::Counters& now) { return now.sockets == 0; }));
+    EXPECT_EQ(queueManager.problems(), "");
+    EXPECT_FALSE(isExitLibraryLoaded());
+  }
+
+  // Send and receive exits that do the same to their direction.
+  void useExits(const std::string& userData) {
+    definition.Exits.Send = {{sampleExit("sealing"), userData}};
+    definition.Exits.Receive = {{sampleExit("unsealing"), userData}};
+  }
+
+  Answer connect(Application* application) {
+    const auto& [message, send, receive] = definition.Exits;
+    auto sendNames = fixedFields(send, &kx::ChannelExit::Name, KX_EXIT_NAME_LENGTH);
+    auto sendData = fixedFields(send, &kx::ChannelExit::UserData, KX_EXIT_DATA_LENGTH);
+    auto receiveNames = fixedFields(receive, &kx::ChannelExit::Name, KX_EXIT_NAME_LENGTH);
+    auto receiveData = fixedFields(receive, &kx::ChannelExit::UserData, KX_EXIT_DATA_LENGTH);
+    KXCD cd = definition.Cd;
+    cd.SendExitsDefined = static_cast<std::int32_t>(send.size());
+    cd.SendExitPtr = sendNames.data();
+    cd.SendUserDataPtr = sendData.data();
+    cd.ReceiveExitsDefined = static_cast<std::int32_t>(receive.size());
+    cd.ReceiveExitPtr = receiveNames.data();
+    cd.ReceiveUserDataPtr = receiveData.data();
+    KXCNO options = KXCNO_DEFAULT;
+    options.Version = 2;
+    options.ClientConnPtr = &cd;
+    KXCONNX("", &options, &application->hconn, &application->answer.compCode, &application->answer.reason);
+    return application->answer;
+  }
+
+  static void expectRoundTrips(Application* application) {
+    KXHOBJ queue = KXHOBJ_NONE;
+    ASSERT_EQ(application->open("Q", KXOO_INPUT_SHARED | KXOO_OUTPUT, &queue), done);
+    for (const std::size_t length : {0, 10, 5000, 100000}) {
+      SCOPED_TRACE(length);
+      std::string sent(length, 'm');
+      for (std::size_t i = 0; i < length; ++i) sent[i] = static_cast<char>(i * 7);
+      EXPECT_EQ(application->put(queue, sent), done);
+      std::string got(length + 1, '.');
+      EXPECT_EQ(application->get(queue, &got), done);
+      EXPECT_TRUE(got == sent);
+    }
+    EXPECT_EQ(application->close(&queue), done);
+  }
+
+  TemporaryDirectory directory;
+  standin::QueueManager queueManager{
+      {.conversationsPerSocket = 10, .exits = {.receive = unsealSegment, .send = sealSegment}}};
+  kx::ChannelDefinition definition = kx::defaultChannelDefinition();
+};
+
+TEST_F(ChannelTraffic, IsAlteredAndRestoredByExits) {
+  for (const char* userData : {"", "own"}) {
+    for (const int conversations : {1, 10}) {
+      SCOPED_TRACE(std::string(userData) + " " + std::to_string(conversations));
+      useExits(userData);
+      definition.Cd.SharingConversations = conversations;
+      Application application(queueManager);
+      ASSERT_EQ(connect(&application), done);
+      if (conversations == 1) queueManager.failNext(Step::get, {.heartbeats = 2});
+      expectRoundTrips(&application);
+      EXPECT_EQ(application.disconnect(), done);
+    }
+  }
+}
+
+TEST_F(ChannelTraffic, RunsTheExitsOfAChannelTable) {
+  useExits("own");
+  setenv("KXCHLLIB", directory.path().c_str(), 1);
+  setenv("KXCHLTAB", "table", 1);
+  kx::Work work;
+  kx::ChannelTable* table = nullptr;
+  ASSERT_EQ(rcdOpenChannelTable(&work, kx::TableUse::update, directory.file("table").c_str(), &table), 0);
+  ASSERT_EQ(rcdWriteChannelDef(&work, table, definition), 0);
+  rcdCloseChannelTable(&work, table);
+
+  Application application(queueManager);
+  KXCONN("", &application.hconn, &application.answer.compCode, &application.answer.reason);
+  ASSERT_EQ(application.answer, done);
+  expectRoundTrips(&application);
+  EXPECT_EQ(application.disconnect(), done);
+}
+
+// Every conversation of the socket has exits of its own, which keep their own buffers.
+TEST_F(ChannelTraffic, PassesTheExitsOfEightThreadsOnOneSocket) {
+  useExits("own");
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 8; ++i) {
+    threads.emplace_back([this, i] {
+      const std::string queue = "Q" + std::to_string(i);
+      queueManager.defineQueue(queue);
+      Application application(queueManager);
+      ASSERT_EQ(connect(&application), done);
+      for (int round = 0; round < 50; ++round) EXPECT_EQ(application.put1(queue, "a message"), done);
+      EXPECT_EQ(application.disconnect(), done);
+    });
+  }
+  for (auto& thread : threads) thread.join();
+}
+
+TEST_F(ChannelTraffic, EndsWhenAnExitFindsItWrong) {
+  useExits("");
+  Application application(queueManager);
+  ASSERT_EQ(connect(&application), done);
+  queueManager.failNext(Step::putOne, {.edit = [](Bytes& reply) { reply.back() ^= 1; }});
+  EXPECT_EQ(application.put1("Q", "a message"), failed(KXRC_CONNECTION_BROKEN));
+  EXPECT_EQ(application.put1("Q", "a message"), failed(KXRC_CONNECTION_BROKEN));
+  EXPECT_EQ(queueManager.requests(Step::putOne), 1);
+  application.disconnect();
+}
+
+}  // namespace
