@@ -52,6 +52,9 @@ typedef struct KXCXP {
   0, NULL, NULL, 0, 0, KXHCONN_NONE, 0, 0, NULL, "", ""}
 // clang-format on
 
+// Send and receive exits get every segment of a verb whole. Its header, the first 28 bytes, stays as it is;
+// the rest is theirs, up to MaxSegmentLength in all. Security exits get only what their partner said.
+//
 // The data are in the agent buffer. An exit that answers with KXXF_USE_EXIT_BUFFER puts the address of its
 // own data into exitBuffer; the client hands length and address back in the next call.
 typedef void (*KXChannelExit)(KXCXP* parameters, KXCD* definition, int32_t* dataLength,

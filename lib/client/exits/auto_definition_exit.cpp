@@ -50,7 +50,7 @@ std::int32_t takeDefinition(ExitRun& run, const rexEXIT& exit) {
   std::unique_ptr<ChannelDefinition> changed;
   const bool usable = copyChannelDefinition(work, run.definition.Cd, &changed) == 0;
   freeExitArea(session);
-  if (!usable) return reportExitFailure(work, run.parameters, nameOf(exit));
+  if (!usable) return reportExitFailure(run, exit);
   changed->Reserved = definition->Reserved;
   changed->ExtensionFlags = definition->ExtensionFlags;
   changed->AlterationTime = definition->AlterationTime;

@@ -3,10 +3,8 @@
 #pragma once
 
 #include <kxclient/kxi.h>
-#include <kxclient/kxi_exits.h>
 
 #include <cstdint>
-#include <string_view>
 
 namespace kx {
 
@@ -42,8 +40,8 @@ std::int32_t rexSecurityExchange(Work* work, const char* segment, std::uint32_t 
 std::int32_t rexSecurityUserIdFlow(Work* work);
 
 bool rexHasSecurityExit(const RSES* session);
-// The caller looks at the answer.
-std::int32_t rexCallSecParmsExit(Work* work, KXCXP* parameters, KXCSP* securityParameters);
+// Lets the security exit put its own parameters in place of the application's.
+std::int32_t rexCallSecParmsExit(Work* work, const KXCSP** parameters);
 
 // Runs the send exits over a segment that is ready to go, in a buffer of the conversation. They may lead to
 // another buffer, which then takes its place.
@@ -55,9 +53,5 @@ std::int32_t rexCallSendExit(Work* work, std::uint32_t bufferLength, std::uint32
 std::int32_t rexCallReceiveExit(Work* work, char** received, std::uint32_t* dataLength, char** data);
 // Due while the work area has workReceiveExitHeld, once the data was used.
 void rexUnlockExits(Work* work);
-
-// Answers that an exit must not give, and those that close the channel.
-std::int32_t reportBadAnswer(Work* work, const KXCXP& parameters, std::string_view exitName);
-std::int32_t reportClosedByExit(Work* work, std::string_view exitName);
 
 }  // namespace kx

@@ -27,8 +27,8 @@ struct Chain {
   ExitRun run;
   ExitList& exits;
   ExitData data;
-  std::uint32_t spaceBehind = 0;  // what the exits that are still to come reserve
-  std::int32_t closed = 0;        // an exit wants the channel closed, and the others to run all the same
+  std::int32_t longest = 0;  // segment that leaves room for the exits that are still to come
+  std::int32_t closed = 0;   // an exit wants the channel closed, and the others to run all the same
 };
 
 bool sends(const Chain& chain) {
@@ -38,17 +38,14 @@ bool sends(const Chain& chain) {
 // ---- What an exit answers ----
 
 std::int32_t reportTooLong(const Chain& chain, const rexEXIT& exit, std::int32_t length) {
-  Work* work = chain.run.work;
-  const auto room = static_cast<std::int32_t>(work->pSess->MaxSize - chain.spaceBehind);
-  rexResetExitEntries(work);
-  return reportExitFailure(work, chain.run.parameters, nameOf(exit), longerThanSegment, length, room);
+  rexResetExitEntries(chain.run.work);
+  return reportExitFailure(chain.run, exit, longerThanSegment, length, chain.longest);
 }
 
 std::int32_t adopt(Chain& chain, const rexEXIT& exit, const ExitData& returned) {
   const ExitRun& run = chain.run;
   if (const auto result = rexCheckDataLength(run, exit, returned); result != 0) return result;
-  if (sends(chain) && returned.length > run.parameters.MaxSegmentLength)
-    return reportTooLong(chain, exit, returned.length);
+  if (sends(chain) && returned.length > chain.longest) return reportTooLong(chain, exit, returned.length);
   if (const auto result = rexCheckExitBuffer(run, exit); result != 0) return result;
   chain.data.length = returned.length;
   if (usesExitBuffer(run)) {
@@ -73,11 +70,11 @@ std::int32_t takeAnswer(Chain& chain, rexEXIT& exit, const ExitData& returned) {
     case KXXA_CLOSE:
       if (sends(chain)) rrxReportError(&run.work->Error);
       run.work->pSess->Flags |= sessionEndedByExit;
-      chain.closed = reportClosedByExit(run.work, nameOf(exit));
+      chain.closed = reportClosedByExit(run, exit);
       return (run.parameters.ExitResponseFlags & KXXF_CONTINUE_CHAIN) != 0 ? 0 : chain.closed;
     default:
       if (sends(chain)) rrxReportError(&run.work->Error);
-      return reportBadAnswer(run.work, run.parameters, nameOf(exit));
+      return reportBadAnswer(run, exit);
   }
 }
 
@@ -89,24 +86,24 @@ void begin(Chain& chain) {
   const auto& compression = session.Compression[(run.work->Flags & workCompressionSlot) != 0 ? 1 : 0];
   run.parameters.HdrCompression = compression.HeaderCode;
   run.parameters.MsgCompression = compression.MessageCode;
-  if (sends(chain)) chain.spaceBehind = session.ExitSpace;
+  chain.longest = static_cast<std::int32_t>(session.MaxSize - (sends(chain) ? session.ExitSpace : 0));
 }
 
 std::int32_t passThrough(Chain& chain) {
   begin(chain);
   KXCXP& parameters = chain.run.parameters;
-  const std::uint32_t maxSize = chain.run.work->pSess->MaxSize;
+  std::int32_t number = 0;
   std::int32_t result = 0;
   for (rexEXIT& exit : chain.exits.Exits) {
-    if (exit.Loaded) {
-      if (sends(chain)) chain.spaceBehind -= static_cast<std::uint32_t>(exit.ExitSpace);
-      parameters.MaxSegmentLength = static_cast<std::int32_t>(maxSize - chain.spaceBehind);
-      ExitData returned = chain.data;
-      callExit(chain.run, exit, &returned);
-      result = takeAnswer(chain, exit, returned);
-      if (result != 0 || (parameters.ExitResponseFlags & KXXF_SUPPRESS_CHAIN) != 0) break;
-    }
-    ++parameters.ExitNumber;
+    ++number;
+    if (!exit.Loaded) continue;
+    chain.longest += exit.ExitSpace;
+    parameters.ExitNumber = number;
+    parameters.MaxSegmentLength = chain.longest;
+    ExitData returned = chain.data;
+    callExit(chain.run, exit, &returned);
+    result = takeAnswer(chain, exit, returned);
+    if (result != 0 || (parameters.ExitResponseFlags & KXXF_SUPPRESS_CHAIN) != 0) break;
   }
   endRun(chain.run);
   return result != 0 ? result : chain.closed;

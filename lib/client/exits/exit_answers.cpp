@@ -24,52 +24,47 @@ std::int32_t allowedFlags(std::int32_t reason) {
   }
 }
 
-std::int32_t fail(const ExitRun& run, const rexEXIT& exit, std::int32_t error, std::int32_t number1,
-                  std::int32_t number2 = 0) {
-  return reportExitFailure(run.work, run.parameters, nameOf(exit), error, number1, number2);
-}
-
 }  // namespace
 
 std::int32_t rexCheckResponseFlags(const ExitRun& run, const rexEXIT& exit) {
   constexpr std::int32_t bothChainFlags = KXXF_CONTINUE_CHAIN | KXXF_SUPPRESS_CHAIN;
   const std::int32_t flags = run.parameters.ExitResponseFlags;
-  if ((flags & ~allowedFlags(run.parameters.ExitReason)) == 0 && (flags & bothChainFlags) != bothChainFlags)
-    return 0;
-  return fail(run, exit, wrongFlags, flags);
+  if ((flags & ~allowedFlags(run.reason)) == 0 && (flags & bothChainFlags) != bothChainFlags) return 0;
+  return reportExitFailure(run, exit, wrongFlags, flags);
 }
 
 std::int32_t rexCheckDataLength(const ExitRun& run, const rexEXIT& exit, const ExitData& data) {
-  if (data.length < 0) return fail(run, exit, negativeLength, data.length);
+  if (data.length < 0) return reportExitFailure(run, exit, negativeLength, data.length);
   const bool own = usesExitBuffer(run);
   const auto room = own ? exit.ExitBufferLength : data.room;
   if (data.length <= room) return 0;
-  return fail(run, exit, own ? longerThanExitBuffer : longerThanAgentBuffer, data.length, room);
+  return reportExitFailure(run, exit, own ? longerThanExitBuffer : longerThanAgentBuffer, data.length, room);
 }
 
 std::int32_t rexCheckExitBuffer(const ExitRun& run, const rexEXIT& exit) {
-  return !usesExitBuffer(run) || exit.ExitBuffer != nullptr ? 0 : fail(run, exit, noExitBuffer, 0);
+  return !usesExitBuffer(run) || exit.ExitBuffer != nullptr ? 0
+                                                            : reportExitFailure(run, exit, noExitBuffer, 0);
 }
 
-std::int32_t reportExitFailure(Work* work, const KXCXP& parameters, std::string_view exitName,
-                               std::int32_t error, std::int32_t number1, std::int32_t number2) {
-  rrxError2(&work->Error, error, {.number = {number1, number2}, .text = {exitName}});
-  return reportExitFailure(work, parameters, exitName);
-}
-
-std::int32_t reportExitFailure(Work* work, const KXCXP& parameters, std::string_view exitName) {
-  rrxReportError(&work->Error);
+std::int32_t reportExitFailure(const ExitRun& run, const rexEXIT& exit) {
+  rrxReportError(&run.work->Error);
   return rrxError2(
-      &work->Error, exitFailed,
-      {.number = {parameters.ExitId, parameters.ExitReason}, .text = {exitName, channelNameOf(work->pSess)}});
+      &run.work->Error, exitFailed,
+      {.number = {run.kind.Id, run.reason}, .text = {nameOf(exit), channelNameOf(run.work->pSess)}});
 }
 
-std::int32_t reportBadAnswer(Work* work, const KXCXP& parameters, std::string_view exitName) {
-  return reportExitFailure(work, parameters, exitName, exitAnswerNotAllowed, parameters.ExitResponse);
+std::int32_t reportExitFailure(const ExitRun& run, const rexEXIT& exit, std::int32_t error,
+                               std::int32_t number1, std::int32_t number2) {
+  rrxError2(&run.work->Error, error, {.number = {number1, number2}, .text = {nameOf(exit)}});
+  return reportExitFailure(run, exit);
 }
 
-std::int32_t reportClosedByExit(Work* work, std::string_view exitName) {
-  return rrxError2(&work->Error, closedByExit, {.text = {channelNameOf(work->pSess), exitName}});
+std::int32_t reportBadAnswer(const ExitRun& run, const rexEXIT& exit) {
+  return reportExitFailure(run, exit, exitAnswerNotAllowed, run.parameters.ExitResponse);
+}
+
+std::int32_t reportClosedByExit(const ExitRun& run, const rexEXIT& exit) {
+  return rrxError2(&run.work->Error, closedByExit, {.text = {channelNameOf(run.work->pSess), nameOf(exit)}});
 }
 
 }  // namespace kx

@@ -11,10 +11,12 @@ std::int32_t rexCheckDataLength(const ExitRun& run, const rexEXIT& exit, const E
 std::int32_t rexCheckExitBuffer(const ExitRun& run, const rexEXIT& exit);
 
 // Writes the pending error to the log and puts the general one, which it gives, in its place.
-std::int32_t reportExitFailure(Work* work, const KXCXP& parameters, std::string_view exitName);
+std::int32_t reportExitFailure(const ExitRun& run, const rexEXIT& exit);
 // The same with this error.
-std::int32_t reportExitFailure(Work* work, const KXCXP& parameters, std::string_view exitName,
-                               std::int32_t error, std::int32_t number1, std::int32_t number2 = 0);
+std::int32_t reportExitFailure(const ExitRun& run, const rexEXIT& exit, std::int32_t error,
+                               std::int32_t number1, std::int32_t number2 = 0);
+std::int32_t reportBadAnswer(const ExitRun& run, const rexEXIT& exit);
+std::int32_t reportClosedByExit(const ExitRun& run, const rexEXIT& exit);
 
 inline bool usesExitBuffer(const ExitRun& run) {
   return (run.parameters.ExitResponseFlags & KXXF_USE_EXIT_BUFFER) != 0;

@@ -66,7 +66,7 @@ void traceData(const ExitRun& run, const ExitData& data) {
 
 void traceCall(const ExitRun& run, const rexEXIT& exit, const ExitData& data, bool before) {
   if (!traceIsOn()) return;
-  const bool defines = run.parameters.ExitReason == KXXR_AUTO_DEFINITION;
+  const bool defines = run.reason == KXXR_AUTO_DEFINITION;
   const char* title = before ? "Exit pre-call (input parameters)" : "Exit post-call (output parameters)";
   if (defines) title = before ? "CHAD rriExit pre-call" : "CHAD rriExit post-call";
   xtr_FNC_data(componentClient, exitsCall, title, &exit, sizeof exit);
@@ -100,7 +100,7 @@ class InsideExit {
 void enter(ExitRun& run, rexEXIT& exit, ExitData* data) {
   const ChannelSubstate substate(run.work, run.kind.Substate);
   const ExitTimeSample time(run.work->pSess);
-  const InsideExit inside(run.work, run.parameters.ExitReason);
+  const InsideExit inside(run.work, run.reason);
   KXCD* definition = &run.definition.Cd;
   if (run.kind.Id == KXXT_AUTO_DEFINITION) {
     reinterpret_cast<KXAutoDefinitionExit>(exit.EntryPoint)(&run.parameters, definition);
@@ -113,7 +113,8 @@ void enter(ExitRun& run, rexEXIT& exit, ExitData* data) {
 
 }  // namespace
 
-ExitRun::ExitRun(Work* thread, const ExitKind& exits, std::int32_t reason) : work(thread), kind(exits) {
+ExitRun::ExitRun(Work* thread, const ExitKind& exits, std::int32_t why)
+    : work(thread), kind(exits), reason(why) {
   const RSES& session = *work->pSess;
   parameters.Version = KXCXP_LAST_VERSION;
   parameters.ExitId = kind.Id;

@@ -51,12 +51,13 @@ inline std::string_view nameOf(const rexEXIT& exit) {
 
 // Exits that are called one after another share the parameter block and their view of the definition.
 struct ExitRun {
-  ExitRun(Work* thread, const ExitKind& exits, std::int32_t reason);
+  ExitRun(Work* thread, const ExitKind& exits, std::int32_t why);
   ExitRun(const ExitRun&) = delete;
   ExitRun& operator=(const ExitRun&) = delete;
 
   Work* work;
   const ExitKind& kind;
+  const std::int32_t reason;
   KXCXP parameters = KXCXP_DEFAULT;
   SeenDefinition definition;
 };

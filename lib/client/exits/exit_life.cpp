@@ -43,10 +43,11 @@ std::int32_t loadExits(Work* work, const KXCD& cd, bool withSecurity) {
 std::int32_t initialiseList(Work* work, const ExitKind& kind, ExitList* list) {
   ExitRun run(work, kind, KXXR_INITIALISE);
   std::int32_t result = 0;
+  std::int32_t number = 0;
   for (rexEXIT& exit : list->Exits) {
+    run.parameters.ExitNumber = ++number;
     result = rexCallExitInit(run, exit);
     if (result != 0) break;
-    ++run.parameters.ExitNumber;
   }
   endRun(run);
   list->Running = static_cast<std::uint32_t>(std::ranges::count(list->Exits, true, &rexEXIT::Loaded));
@@ -79,17 +80,16 @@ void lowerProtocolLevel(RSES* session, std::int32_t level) {
 }
 
 std::int32_t takeFirstAnswer(const ExitRun& run, rexEXIT& exit) {
-  const KXCXP& parameters = run.parameters;
-  switch (parameters.ExitResponse) {
+  const std::int32_t space = run.parameters.ExitSpace;
+  switch (run.parameters.ExitResponse) {
     case KXXA_CONTINUE:
-      if (parameters.ExitSpace < 0)
-        return reportExitFailure(run.work, parameters, nameOf(exit), negativeExitSpace, parameters.ExitSpace);
-      if (parameters.ExitId == KXXT_SEND) exit.ExitSpace = parameters.ExitSpace;
+      if (space < 0) return reportExitFailure(run, exit, negativeExitSpace, space);
+      if (run.kind.Id == KXXT_SEND) exit.ExitSpace = space;
       return 0;
     case KXXA_SUPPRESS_EXIT: exit.Loaded = false; return 0;
     case KXXA_END_CHANNEL:
-    case KXXA_CLOSE: return reportClosedByExit(run.work, nameOf(exit));
-    default: return reportBadAnswer(run.work, parameters, nameOf(exit));
+    case KXXA_CLOSE: return reportClosedByExit(run, exit);
+    default: return reportBadAnswer(run, exit);
   }
 }
 
@@ -161,9 +161,7 @@ std::int32_t rexCallExitTerm(ExitRun& run, rexEXIT& exit) {
   callExit(run, exit, &none);
   exit.Active = false;
   if (const auto result = rexCheckResponseFlags(run, exit); result != 0) return result;
-  return run.parameters.ExitResponse == KXXA_CONTINUE
-             ? 0
-             : reportBadAnswer(run.work, run.parameters, nameOf(exit));
+  return run.parameters.ExitResponse == KXXA_CONTINUE ? 0 : reportBadAnswer(run, exit);
 }
 
 }  // namespace kx

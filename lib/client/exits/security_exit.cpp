@@ -32,9 +32,8 @@ std::int32_t takeAnswer(const ExitRun& run, SecurityExit* security, const ExitDa
   talk->speaks = response == KXXA_SEND || response == KXXA_SEND_AND_EXPECT_ANSWER;
   security->ReplyRequested = response == KXXA_SEND_AND_EXPECT_ANSWER;
   if (response == KXXA_CONTINUE) return 0;
-  if (response == KXXA_END_CHANNEL || response == KXXA_CLOSE)
-    return reportClosedByExit(run.work, nameOf(exit));
-  if (!talk->speaks) return reportBadAnswer(run.work, run.parameters, nameOf(exit));
+  if (response == KXXA_END_CHANNEL || response == KXXA_CLOSE) return reportClosedByExit(run, exit);
+  if (!talk->speaks) return reportBadAnswer(run, exit);
 
   if (const auto result = rexCheckDataLength(run, exit, returned); result != 0) return result;
   if (const auto result = rexCheckExitBuffer(run, exit); result != 0) return result;
@@ -68,19 +67,29 @@ std::int32_t askSecurityExit(Work* work, std::int32_t reason, SecurityTalk* talk
   return takeAnswer(run, security, data, talk);
 }
 
-std::int32_t rexCallSecParmsExit(Work* work, KXCXP* parameters, KXCSP* securityParameters) {
+std::int32_t rexCallSecParmsExit(Work* work, const KXCSP** parameters) {
   FunctionTrace trace(componentClient, exitsSecurityParameters);
   RSES* session = work->pSess;
   const RSES* owner = session->PrimarySession != nullptr ? session->PrimarySession : session;
+  SecurityExit& security = owner->Exits->Security;
   const MutexHold turn(owner->Exits->SecurityExitMutex);
   ExitRun run(work, securityKind, KXXR_SECURITY_PARAMETERS);
   run.parameters.MaxSegmentLength = longestMessage(*session);
-  run.parameters.SecurityParmsPtr = securityParameters;
+  run.parameters.SecurityParmsPtr = const_cast<KXCSP*>(*parameters);
   ExitData none;
-  callSecurityExit(run, securityExitOf(session), &none);
+  callSecurityExit(run, &security, &none);
   endRun(run);
-  *parameters = run.parameters;
-  return 0;
+
+  switch (run.parameters.ExitResponse) {
+    case KXXA_CONTINUE:
+      if (run.parameters.SecurityParmsPtr != nullptr) *parameters = run.parameters.SecurityParmsPtr;
+      return 0;
+    case KXXA_END_CHANNEL:
+    case KXXA_CLOSE:
+      session->Flags |= sessionEndedByExit;
+      return trace.result(reportClosedByExit(run, security.Exit));
+    default: return trace.result(reportBadAnswer(run, security.Exit));
+  }
 }
 
 }  // namespace kx

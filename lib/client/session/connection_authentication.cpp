@@ -1,12 +1,9 @@
 #include "lib/client/session/connection_authentication.h"
 
-#include <kxclient/kxi_exits.h>
-
 #include <algorithm>
 #include <cstring>
 #include <string_view>
 
-#include "lib/client/channels/channel_definition.h"
 #include "lib/client/conversation/conversation_block.h"
 #include "lib/client/exits/channel_exits.h"
 #include "lib/client/flows/segment_header.h"
@@ -19,7 +16,6 @@
 #include "lib/client/session/session_results.h"
 #include "lib/client/session/session_segments.h"
 #include "platform/channel/thread_work_area.h"
-#include "platform/common/text.h"
 
 namespace kx {
 namespace {
@@ -69,38 +65,12 @@ std::int32_t findParameters(const KXCNO* options, const KXCSP** parameters) {
   return 0;
 }
 
-// The exit may put its own parameters in place of the application's.
-std::int32_t askSecurityExit(Work* work, const KXCSP** parameters) {
-  RSES* session = work->pSess;
-  const auto exitName = fieldText(session->Definition->Cd.SecurityExit);
-  KXCXP block = KXCXP_DEFAULT;
-  if (const auto result = rexCallSecParmsExit(work, &block, const_cast<KXCSP*>(*parameters)); result != 0)
-    return result;
-  switch (block.ExitResponse) {
-    case KXXA_CONTINUE:
-      if (block.SecurityParmsPtr != nullptr) *parameters = block.SecurityParmsPtr;
-      return 0;
-    case KXXA_END_CHANNEL:
-    case KXXA_CLOSE:
-      session->Flags |= sessionEndedByExit;
-      return rrxError2(&work->Error, closedByExit, {.text = {channelNameOf(session), exitName}});
-    default:
-      rrxError2(&work->Error, exitAnswerNotAllowed, {.number = {block.ExitResponse}, .text = {exitName}});
-      rrxReportError(&work->Error);
-      return rrxError2(
-          &work->Error, exitFailed,
-          {.number = {KXXT_SECURITY, block.ExitReason}, .text = {exitName, channelNameOf(session)}});
-  }
-}
-
 std::int32_t findCredentials(Work* work, const KXCNO* options, Credentials* credentials) {
   const KXCSP* parameters = nullptr;
   if (const auto result = findParameters(options, &parameters); result != 0) return result;
   if (parameters != nullptr) use(*parameters, credentials);
-  const RSES* session = work->pSess;
-  const RSES* owner = session->PrimarySession != nullptr ? session->PrimarySession : session;
-  if (!rexHasSecurityExit(owner)) return 0;
-  if (const auto result = askSecurityExit(work, &parameters); result != 0) return result;
+  if (!rexHasSecurityExit(work->pSess)) return 0;
+  if (const auto result = rexCallSecParmsExit(work, &parameters); result != 0) return result;
   if (parameters != nullptr) use(*parameters, credentials);
   return 0;
 }

@@ -32,7 +32,7 @@ TEST_F(StartedSession, AnswersSecurityMessagesWithoutAnExit) {
   EXPECT_EQ("", partner.problems());
 }
 
-TEST_F(StartedSession, RefusesChannelsWithExitsOrCiphers) {
+TEST_F(StartedSession, RefusesChannelsWhoseExitOrCipherIsMissing) {
   standin::QueueManager partner;
   setField(definition.Cd.SecurityExit, "library(entry)");
   EXPECT_EQ(kx::exitNotLoaded, start(partner.address()));
