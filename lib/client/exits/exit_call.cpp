@@ -12,7 +12,7 @@ namespace kx {
 namespace {
 
 constexpr std::int32_t identityOfChannel = 2;
-constexpr std::uint8_t partnerAnswersCapability = 0x01;  // bit of RSES::CapabilityFlags1
+constexpr std::uint8_t capabilityForExits = 0x01;  // the bit of RSES::CapabilityFlags1 that exits are told
 
 bool sharesSocket(const RSES& session) {
   return session.PrimarySession != nullptr;
@@ -121,7 +121,7 @@ ExitRun::ExitRun(Work* thread, const ExitKind& exits, std::int32_t why)
   parameters.ExitReason = reason;
   fillPartner(session, &parameters);
   parameters.ProtocolLevel = session.ProtocolLevel;
-  parameters.CapabilityFlags = (session.CapabilityFlags1 & partnerAnswersCapability) != 0 ? 1 : 0;
+  parameters.CapabilityFlags = (session.CapabilityFlags1 & capabilityForExits) != 0 ? 1 : 0;
   parameters.Hconn = work->Hconn;
   parameters.SharingConversations = sharesSocket(session) ? 1 : 0;
   parameters.IdentitySource = identityOfChannel;
