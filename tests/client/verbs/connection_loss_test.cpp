@@ -19,8 +19,11 @@ std::ostream& operator<<(std::ostream& out, const Loss& loss) {
 class ConnectionLoss : public VerbTest, public testing::WithParamInterface<Loss> {};
 
 TEST_P(ConnectionLoss, FailsTheVerbAndAllThatFollowUntilTheDisconnect) {
-  for (const Close when : {Close::beforeProcessing, Close::afterProcessing}) {
-    queueManager_.failNext(GetParam().step, {.close = when});
+  constexpr std::size_t middleOfTheReply = 40;
+  for (const standin::Fault& fault :
+       {standin::Fault{.close = Close::beforeProcessing}, standin::Fault{.close = Close::afterProcessing},
+        standin::Fault{.breakOffAfter = middleOfTheReply}}) {
+    queueManager_.failNext(GetParam().step, fault);
     EXPECT_EQ(GetParam().verb(application_, queue_), failed(KXRC_CONNECTION_BROKEN));
     EXPECT_EQ(application_.commit(), failed(KXRC_CONNECTION_BROKEN));
 
