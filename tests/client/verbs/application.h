@@ -51,16 +51,16 @@ inline KXGMO getOptions(std::int32_t options, std::int32_t waitInterval = 0) {
 
 class Application {
  public:
-  explicit Application(const standin::QueueManager& queueManager) : address_(queueManager.address()) {}
-
-  // Through a channel definition of its own.
-  Answer connect(std::int32_t options = KXCNO_HANDLE_SHARE_NONE) {
-    KXCD definition = KXCD_DEFAULT;
+  explicit Application(const standin::QueueManager& queueManager) {
     definition.ChannelType = KXCHT_CLIENT_CONNECTION;
     definition.TransportType = KXTRANSPORT_TCP;
     definition.MaxMsgLength = 104857600;
     std::string_view("APPLICATION").copy(definition.ChannelName, sizeof definition.ChannelName);
-    address_.copy(definition.ConnectionName, sizeof definition.ConnectionName);
+    queueManager.address().copy(definition.ConnectionName, sizeof definition.ConnectionName);
+  }
+
+  // Through its own channel definition.
+  Answer connect(std::int32_t options = KXCNO_HANDLE_SHARE_NONE) {
     KXCNO cno = KXCNO_DEFAULT;
     cno.Version = 2;
     cno.Options = options;
@@ -119,12 +119,10 @@ class Application {
     return answer;
   }
 
+  KXCD definition = KXCD_DEFAULT;
   KXHCONN hconn = KXHCONN_NONE;
   std::int32_t length = -1;  // of the message that was got last
   Answer answer;             // of the last verb
-
- private:
-  std::string address_;
 };
 
 // A queue manager with the queue Q, and a connected application with the queue open. Nothing may be left
