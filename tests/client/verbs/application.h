@@ -59,12 +59,22 @@ class Application {
     queueManager.address().copy(definition.ConnectionName, sizeof definition.ConnectionName);
   }
 
+  // From the next connect on. The texts stay where they are.
+  void logOnAs(std::string_view user, std::string_view password) {
+    security.AuthenticationType = KXAUTH_USER_ID_AND_PASSWORD;
+    security.UserIdPtr = user.data();
+    security.UserIdLength = static_cast<std::int32_t>(user.size());
+    security.PasswordPtr = password.data();
+    security.PasswordLength = static_cast<std::int32_t>(password.size());
+  }
+
   // Through its own channel definition.
   Answer connect(std::int32_t options = KXCNO_HANDLE_SHARE_NONE) {
     KXCNO cno = KXCNO_DEFAULT;
-    cno.Version = 2;
+    cno.Version = 5;
     cno.Options = options;
     cno.ClientConnPtr = &definition;
+    if (security.AuthenticationType != KXAUTH_NONE) cno.SecurityParmsPtr = &security;
     KXCONNX("", &cno, &hconn, &answer.compCode, &answer.reason);
     return answer;
   }
@@ -120,6 +130,7 @@ class Application {
   }
 
   KXCD definition = KXCD_DEFAULT;
+  KXCSP security = KXCSP_DEFAULT;
   KXHCONN hconn = KXHCONN_NONE;
   std::int32_t length = -1;  // of the message that was got last
   Answer answer;             // of the last verb
@@ -129,6 +140,8 @@ class Application {
 // behind, and nothing sent that the protocol does not allow.
 class VerbTest : public testing::Test {
  protected:
+  explicit VerbTest(standin::Options options = {}) : queueManager_(std::move(options)) {}
+
   // Configuration and records are the test's own.
   void SetUp() override {
     setenv("ZVT_DATA_DIRECTORY", directory_.path().c_str(), 1);
