@@ -139,9 +139,10 @@ class BareClient {
   BareClient(const BareClient&) = delete;
   BareClient& operator=(const BareClient&) = delete;
 
-  void exchange(const std::string& request, std::size_t answerLength) {
+  void exchange(const std::string& request, std::size_t answerLength,
+                std::size_t segmentLength = largestSegment) {
     for (std::size_t sent = 0; sent < request.size();) {
-      const std::size_t segment = std::min(request.size() - sent, largestSegment);
+      const std::size_t segment = std::min(request.size() - sent, segmentLength);
       const auto count = send(socket_, request.data() + sent, segment, MSG_NOSIGNAL);
       if (count > 0)
         sent += static_cast<std::size_t>(count);

@@ -52,6 +52,21 @@ class Application {
           &compCode, &reason);
     check(compCode, reason);
   }
+  // Without a wait for the reply. With an identifier of its own, the message needs none from the queue
+  // manager, which gives 255 at a time.
+  void send(const std::string& data) {
+    KXMD descriptor = KXMD_DEFAULT;
+    descriptor.MsgId[0] = 'M';
+    KXPMO options = KXPMO_DEFAULT;
+    options.Options = KXPMO_SYNCPOINT | KXPMO_ASYNC_RESPONSE;
+    KXPUT(hconn, queue_, &descriptor, &options, static_cast<std::int32_t>(data.size()), data.data(),
+          &compCode, &reason);
+    check(compCode, reason);
+  }
+  void commit() {
+    KXCMIT(hconn, &compCode, &reason);
+    check(compCode, reason);
+  }
   void get(std::string& data) {
     KXMD descriptor = KXMD_DEFAULT;
     KXGMO options = KXGMO_DEFAULT;
@@ -94,14 +109,15 @@ double median(std::vector<double> values) {
 
 // Both take turns, so that whatever else the machine does meets both.
 template <typename Verb>
-void compare(benchmark::State& state, bench::RecordingPartner& partner, const Verb& verb) {
+void compare(benchmark::State& state, bench::RecordingPartner& partner, const Verb& verb,
+             std::size_t segmentLength = bench::largestSegment) {
   const bench::PreparedAnswer answer = partner.repeat(verb);
   std::size_t answerLength = 0;
   for (const auto& segment : answer.segments) answerLength += segment.size();
   bench::PreparedPartner barePartner(answer);
   bench::BareClient bareClient(barePartner.port());
   const std::string request(answer.requestLength, '\0');
-  const auto bare = [&] { bareClient.exchange(request, answerLength); };
+  const auto bare = [&] { bareClient.exchange(request, answerLength, segmentLength); };
 
   for (int i = 0; i < 100; ++i) verb();
   std::vector<double> bareTimes, verbTimes;
@@ -146,8 +162,24 @@ void get(benchmark::State& state) {
   compare(state, partner, [&] { application.get(data); });
 }
 
+// A stream of puts that nobody answers, and a commit that ends it.
+void asynchronousPuts(benchmark::State& state) {
+  constexpr int putsOfAStream = 200;
+  QueueManager queueManager;
+  bench::RecordingPartner partner(queueManager.port());
+  Application application(partner.connectionName());
+  const std::string data(static_cast<std::size_t>(state.range()), 'd');
+  const auto stream = [&] {
+    for (int i = 0; i < putsOfAStream; ++i) application.send(data);
+    application.commit();
+  };
+  stream();
+  compare(state, partner, stream, queueManager.lastRequest(standin::Step::put).size());
+}
+
 BENCHMARK(put)->Arg(1 << 10)->Iterations(2000)->UseManualTime();
 BENCHMARK(put)->Arg(4 << 20)->Iterations(20)->UseManualTime();
+BENCHMARK(asynchronousPuts)->Arg(1 << 10)->Iterations(100)->UseManualTime();
 BENCHMARK(get)->Arg(1 << 10)->Iterations(2000)->UseManualTime();
 BENCHMARK(get)->Arg(4 << 20)->Iterations(20)->UseManualTime();
 
