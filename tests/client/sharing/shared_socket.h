@@ -25,7 +25,7 @@ class Member {
     session = work->pSess = kx::newSession();
   }
   ~Member() {
-    leave();
+    kx::rccReleaseSession(work, session);
     kx::cccFreeWork(&work);
   }
   Member(const Member&) = delete;

@@ -2,6 +2,7 @@
 #include <dlfcn.h>
 #include <kxclient/kxi_exits.h>
 #include <pthread.h>
+#include <sanitizer/asan_interface.h>
 
 #include <cstring>
 #include <functional>
@@ -186,6 +187,14 @@ TEST_F(ApiExits, MayEndTheThreadWhoseConnectionGoesWithIt) {
   EXPECT_EQ(application_.put(queue_, "x"), done);
 }
 
+// The address sanitizer does not notice that a cancelled thread loses its frames, and takes what runs at the
+// end of the thread for a use of their variables.
+void forgetFrames() {
+#ifdef __SANITIZE_ADDRESS__
+  __asan_handle_no_return();
+#endif
+}
+
 TEST_F(ApiExits, RunInFullWhenTheThreadIsCancelledInThem) {
   std::thread thread([this] {
     Application other(queueManager_);
@@ -194,6 +203,7 @@ TEST_F(ApiExits, RunInFullWhenTheThreadIsCancelledInThem) {
     ASSERT_EQ(other.open("Q", KXOO_OUTPUT, &queue), done);
     beforePut = [](auto...) { pthread_cancel(pthread_self()); };
     EXPECT_EQ(other.put(queue, "sent all the same"), done);
+    forgetFrames();
     pthread_testcancel();
     ADD_FAILURE() << "the thread goes on";
   });
