@@ -15,7 +15,9 @@ class ExitLife : public SessionTest {
     return start(partner.address());
   }
 
-  standin::QueueManager partner{{.exits = {.security = [](auto&) { return std::nullopt; }}}};
+  // On a socket of its own, a session ends with a segment that passes through the exits.
+  standin::QueueManager partner{
+      {.conversationsPerSocket = 0, .exits = {.security = [](auto&) { return std::nullopt; }}}};
   ExitWatch exits;
 };
 
