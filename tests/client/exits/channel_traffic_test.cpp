@@ -127,6 +127,15 @@ TEST_F(ChannelTraffic, IsAlteredAndRestoredByExits) {
   }
 }
 
+TEST_F(ChannelTraffic, RunsTheExitsAlsoAtTheSecondAddress) {
+  useExits("own");
+  setField(definition.Cd.ConnectionName, "127.0.0.1(1)," + queueManager.address());
+  Application application(queueManager);
+  ASSERT_EQ(connect(&application), done);
+  expectRoundTrips(&application);
+  EXPECT_EQ(application.disconnect(), done);
+}
+
 TEST_F(ChannelTraffic, RunsTheExitsOfAChannelTable) {
   useExits("own");
   setenv("KXCHLLIB", directory.path().c_str(), 1);

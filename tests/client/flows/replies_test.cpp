@@ -112,6 +112,7 @@ TEST(Replies, ThatBreakOffAreNoSuccess) {
     for (std::size_t length = 0; length < recorded.reply.size(); ++length) {
       Bytes part(recorded.reply.begin(), recorded.reply.begin() + length);
       if (length > flagsPlace) part[flagsPlace] &= ~kx::flowLast;
+      if (length >= kx::verbHeaderLength) raw::set(part, kx::apiCompCode, length % 2);  // OK or a warning
       Replay replay({part});
       recorded.sample->call(replay.session, replay.handles);
       ASSERT_EQ(replay.session.compCode, KXCC_FAILED) << length;
@@ -179,6 +180,19 @@ TEST(Replies, WithWrongNumbersAreTakenAsFarAsTheyFit) {
     EXPECT_EQ(client.session.reason, c.reason);
     EXPECT_EQ(client.session.isBroken(), c.reason != 0);
   }
+}
+
+// Each of the two lengths could be right.
+TEST(Replies, HoldNoTransactionIdentifierThatIsTooLong) {
+  const Recorded& recover = recordedReply("recover");
+  Bytes reply = recover.reply;
+  reply.resize(kx::verbHeaderLength + 2 * sizeof(std::int32_t) + 2 + 200);
+  raw::set(reply, kx::verbHeaderLength, 1);
+  reply[kx::verbHeaderLength + 8] = reply[kx::verbHeaderLength + 9] = 100;
+  setLength(reply);
+  Replay replay({reply});
+  recover.sample->call(replay.session, {});
+  EXPECT_EQ(replay.session.reason, KXRC_CONNECTION_BROKEN);
 }
 
 TEST(Replies, ThePartnerMayAskForSomethingInBetween) {

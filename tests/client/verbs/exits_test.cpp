@@ -21,6 +21,7 @@ std::function<void(KXAXP*, KXHCONN*, std::int32_t* length, void** data, std::int
                    std::int32_t* reason)>
     beforePut;
 bool convertsData;
+int failuresAfterGet;
 std::vector<Answer> afterPuts;
 std::vector<std::string> phases;
 
@@ -37,6 +38,12 @@ void getConversion(KXAXP* parameters, KXAXC*, KXHCONN*, KXHOBJ*, KXMD**, KXGMO**
   if (!convertsData) return;
   std::memset(*buffer, '*', **dataLength);
   parameters->Response = KXAXR_SUPPRESS_CALL;
+}
+void getAfter(KXAXP* parameters, KXAXC*, KXHCONN*, KXHOBJ*, KXMD**, KXGMO**, std::int32_t*, void**,
+              std::int32_t** dataLength, std::int32_t*, std::int32_t*) {
+  if (**dataLength != 0) return;
+  ++failuresAfterGet;
+  parameters->Response = KXAXR_FAILED;
 }
 void connectAfter(KXAXP*, KXAXC*, const char*, KXCNO**, KXHCONN*, std::int32_t*, std::int32_t*) {
   phases.push_back("connected");
@@ -56,6 +63,7 @@ void apiExit(KXAXP* parameters, KXAXC*, std::int32_t* compCode, std::int32_t* re
   add(KXAXPH_BEFORE, KXAXV_PUT, putBefore);
   add(KXAXPH_AFTER, KXAXV_PUT, putAfter);
   add(KXAXPH_BEFORE, KXAXV_GET_DATA_CONVERSION, getConversion);
+  add(KXAXPH_AFTER, KXAXV_GET, getAfter);
   add(KXAXPH_AFTER, KXAXV_CONN, connectAfter);
   add(KXAXPH_BEFORE, KXAXV_DISC, disconnectBefore);
 }
@@ -140,6 +148,15 @@ TEST_F(ApiExits, ConvertDataOrLeaveItToTheLibrary) {
   EXPECT_EQ(converted(), "gr\xFC\xDF");
   convertsData = true;
   EXPECT_EQ(converted(), "******");
+}
+
+// The message is the application's by then.
+TEST_F(ApiExits, FollowAGetOnceWhateverTheyAnswer) {
+  ASSERT_EQ(application_.put(queue_, ""), done);
+  std::string data(4, '\0');
+  application_.get(queue_, &data);
+  EXPECT_EQ(failuresAfterGet, 1);
+  EXPECT_EQ(application_.length, 0);
 }
 
 TEST_F(ApiExits, MayCallVerbsOnTheConnectionButNotEndIt) {

@@ -3,6 +3,7 @@
 
 #include "lib/client/connection/connection_record.h"
 #include "lib/kxi/exported_verbs.h"
+#include "platform/common/thread_context.h"
 #include "platform/utilities/connection_handle_numbers.h"
 #include "platform/utilities/message_protection_hooks.h"
 #include "tests/client/verbs/application.h"
@@ -95,6 +96,17 @@ TEST_F(ServiceProvider, PutsGetsAndCommits) {
   EXPECT_EQ(out.get(16), 19);
   EXPECT_EQ(out.text(36, 19), "through the service");
   EXPECT_EQ(inOut.get<KXMD>(12).PutApplType, KXAT_CLIENT);
+}
+
+// Like the verb, since there is nothing left to commit.
+TEST_F(ServiceProvider, CommitsNoUnitOfWorkThatIsLost) {
+  kx::xihQueryThreadEntry2()->connectionChain->Flags |= kx::connUnitOfWorkLost;
+  Block end("SPSU", 20), in("SPSI", 12), out("SPSO", 12);
+  end.set(16, 4);
+  EXPECT_EQ(ask(endUnitOfWork, nullptr, end, in, out), failed(KXRC_UNIT_OF_WORK_BACKED_OUT));
+  EXPECT_EQ(queueManager_.requests(Step::serviceProvider), 0);
+  EXPECT_EQ(queueManager_.requests(Step::backOut), 1);
+  EXPECT_EQ(ask(endUnitOfWork, nullptr, end, in, out), done);
 }
 
 TEST_F(ServiceProvider, OpensAndSubscribes) {
