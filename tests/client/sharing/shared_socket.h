@@ -14,6 +14,7 @@
 #include "lib/client/session/session_record.h"
 #include "lib/client/sharing/shared_connections.h"
 #include "tests/client/sharing/socket_partner.h"
+#include "tests/temporary_directory.h"
 
 // One thread's conversation, with what the thread needs for it.
 class Member {
@@ -100,6 +101,7 @@ class SharedSocket : public testing::Test {
   static constexpr std::uint32_t mostConversations = 10;
 
   SharedSocket() {
+    dataDirectory();
     config.TransportType = kx::transportTcp;
     config.QMgrName[0] = '*';
     listener.address().copy(config.ConnectionName, sizeof config.ConnectionName);
@@ -122,23 +124,27 @@ class SharedSocket : public testing::Test {
   void share(Member& member, std::int32_t heartbeatInterval = 0, std::string_view behindAnswer = {}) {
     open(member);
     ASSERT_TRUE(partner.send(makeSegment("answer").append(behindAnswer)));
+    ASSERT_EQ(0, startSharing(member, heartbeatInterval));
+    kx::ccxSetTshmMode(member.conversation(), true);
+    kx::ccxSetMaxConvs(member.conversation(), mostConversations);
+    kx::ccxSetConvClass(member.work, member.conversation(), 1);
+  }
+
+  // Once the answer that allows it has come.
+  std::int32_t startSharing(Member& member, std::int32_t heartbeatInterval = 0) const {
     kx::RSES* session = member.session;
     kx::CONV* conversation = session->Conversation;
     std::uint32_t length = 0;
     char* answer = nullptr;
-    ASSERT_EQ(0, kx::cccReceive(member.work, conversation, &length, &answer, &session->TransferState));
-
+    EXPECT_EQ(0, kx::cccReceive(member.work, conversation, &length, &answer, &session->TransferState));
     session->PrimarySession = kx::newSession();
     kx::rmsCopySessionAttrs(session->PrimarySession, session);
     kx::ccxSetSession(conversation, session);
     kx::ccxSetDataCallback(conversation, dataArrived);
-    ASSERT_EQ(0, kx::ccxStartSharing(member.work, conversation, heartbeatInterval, onEvent));
-    kx::ccxSetTshmMode(conversation, true);
-    kx::ccxSetMaxConvs(conversation, mostConversations);
-    kx::ccxSetConvClass(member.work, conversation, 1);
-
+    const auto result = kx::ccxStartSharing(member.work, conversation, heartbeatInterval, onEvent);
     EXPECT_EQ("answer", std::string(answer + kx::tshLength, length - kx::tshLength));
     kx::ccxFreeMem(&conversation->Memory, answer);
+    return result;
   }
 
   static inline std::function<void(kx::CONV* member, std::uint32_t request, std::string_view body)> onData;

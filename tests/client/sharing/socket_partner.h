@@ -95,7 +95,10 @@ inline Arrival arrivalAt(const LoopbackPartner& partner) {
 class EchoPartner {
  public:
   explicit EchoPartner(LoopbackPartner socket) : socket_(std::move(socket)), thread_([this] { serve(); }) {}
-  ~EchoPartner() { thread_.join(); }
+  ~EchoPartner() {
+    socket_.breakOff();
+    thread_.join();
+  }
 
   std::atomic<int> served{0};
 
@@ -108,7 +111,7 @@ class EchoPartner {
       ++served;
       socket_.send(answerTo(arrival, conversations));
     }
-    socket_.end();
+    socket_.breakOff();
   }
 
   static std::string answerTo(const Arrival& arrival, std::set<std::uint32_t>& conversations) {

@@ -79,6 +79,8 @@ class LoopbackPartner {
     return data;
   }
 
+  // Ends the connection also for a thread that uses it at the moment.
+  void breakOff() const { shutdown(socket_, SHUT_RDWR); }
   void end() {
     if (socket_ >= 0) close(release());
   }

@@ -1,0 +1,51 @@
+#include "tests/client/sharing/shared_socket.h"
+
+namespace {
+
+using Heartbeats = SharedSocket;
+
+TEST_F(Heartbeats, TheirFlagMeansTheOppositeAtLevelNine) {
+  for (const int level : {9, 10, 13}) {
+    SCOPED_TRACE(level);
+    const std::uint8_t request = level == 9 ? 0 : 1;
+    const std::uint8_t answer = level == 9 ? 1 : 0;
+    Member first;
+    first.session->ProtocolLevel = static_cast<std::uint8_t>(level);
+    share(first);
+    // Answers are not answered.
+    ASSERT_TRUE(partner.send(socketSegment(kx::segmentHeartbeat, answer) +
+                             socketSegment(kx::segmentHeartbeat, request) + memberSegment(1, 0, "")));
+    std::string body;
+    ASSERT_EQ(0, first.receive(&body));
+    ASSERT_EQ(0, first.send("next"));
+    const auto heartbeat = arrivalAt(partner);
+    EXPECT_EQ("TSHC", heartbeat.form);
+    EXPECT_EQ(kx::segmentHeartbeat, heartbeat.type);
+    EXPECT_EQ(answer, heartbeat.flags);
+    EXPECT_EQ("next", arrivalAt(partner).body);
+    partner.end();
+  }
+}
+
+TEST_F(Heartbeats, APartnerThatStopsAnsweringIsGivenUp) {
+  Member first;
+  share(first, 1);
+  std::string body;
+  std::thread waiting([&] { EXPECT_EQ(kx::conversationBroken, first.receive(&body)); });
+  EXPECT_EQ(kx::segmentHeartbeat, arrivalAt(partner).type);
+  ASSERT_TRUE(partner.send(socketSegment(200)));  // whatever comes is as good as an answer
+  EXPECT_EQ(kx::segmentHeartbeat, arrivalAt(partner).type);
+  waiting.join();
+  EXPECT_TRUE(arrivalAt(partner).ended());
+}
+
+TEST_F(Heartbeats, ASenderThatThePartnerKeepsWaitingDoesNotHideThatItIsGone) {
+  Member first;
+  share(first, 1);
+  std::int32_t result = 0;
+  while (result == 0) result = first.send(std::string(30000, 'x'));
+  EXPECT_EQ(kx::sendFailed, result);
+  first.leave();
+}
+
+}  // namespace
