@@ -47,7 +47,7 @@ struct Options {
   int level = 13;
   std::uint32_t maxSegmentSize = 0x7FFFFFFF;
   std::uint32_t maxMessageLength = 0x7FFFFFFF;
-  std::uint32_t conversationsPerSocket = 0;  // 0: every conversation has a socket for itself
+  std::uint32_t conversationsPerSocket = 10;  // 0: every conversation has a socket for itself
   int compression = 0;  // what it knows: 1, 2 and 4 for messages, 8 for structures, or a sum of them
   std::int32_t capabilities = 0;  // of the connect reply; 1: the queue manager offers returned names at open
 

@@ -89,7 +89,7 @@ TEST(SessionStart, RunsASecurityExchange) {
 
 // A client that proposes sharing reads a multicast part from then on, also when its socket is not shared.
 TEST(SessionStart, RefusesSharingAndStillSendsMulticastParts) {
-  raw::Running running;
+  raw::Running running({.conversationsPerSocket = 0});
   raw::Client client(running.queueManager.port());
   Bytes proposal = raw::initialData();
   raw::set(proposal, 156, 10);

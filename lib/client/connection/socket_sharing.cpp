@@ -70,12 +70,13 @@ std::int32_t joinSharedSocket(Work* work, RKXC* connection, const ChannelDefinit
   *turn = SharingTurn(sharingMutex);
   RSES* session = connection->pSess;
   const std::int32_t result = ccxJoinConversation(work, shared, &session->Conversation, &definition);
-  if (result != 0 || session->Conversation == nullptr) return result;
+  if (session->Conversation == nullptr) return result;
 
   RSES* opener = session->Conversation->pPrimaryConv->pSess;
   rmsCopySessionAttrs(session, opener);
   session->PrimarySession = opener;
   work->Flags |= workSharesSocket;
+  if (result != 0) return result;
   work->Configuration = openersConfiguration;
   if (const std::int32_t failure = rexBuildExitLists(session->Definition, work)) return failure;
   if (const std::int32_t failure = rexInitChannelExits(session->Definition, work, false)) return failure;

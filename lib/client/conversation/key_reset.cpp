@@ -71,7 +71,7 @@ std::int32_t countTowardsKeyReset(Work* work, CONV* conversation, std::uint32_t 
 
   target->BytesSinceSSLReset += length;
   xtr_parms("BytesSinceSSLReset: %u, Options 0x%x, SSLCF 0x%x", target->BytesSinceSSLReset,
-            conversation->Options, flags);
+            sharedWord(conversation->Options).load(), flags);
   const bool afterHeartbeat =
       hasOption(conversation, convShared) && (flags & (convHeartbeatSeen | convHeartbeatAnswered)) != 0;
   if (target->BytesSinceSSLReset <= static_cast<std::uint32_t>(session->SSLResetCount) && !afterHeartbeat)
@@ -83,8 +83,9 @@ std::int32_t countTowardsKeyReset(Work* work, CONV* conversation, std::uint32_t 
 
 std::int32_t cccRequestKeyReset(Work* work, CONV* primary) {
   FunctionTrace trace(componentCommunications, conversationRequestKeyReset);
-  // Before the request, since the answer may come before the wait.
+  // Before the request, since the answer may come before the wait, and so may the end of the receive thread.
   if (const auto result = resetEvent(work, primary->ReadyEvent); result != 0) return trace.result(result);
+  if (hasOption(primary, convBroken)) return trace.result(conversationBroken);
   if (const auto result = sendResetRequest(work, primary, sendingSession(work, primary)); result != 0)
     return trace.result(result);
   sharedWord(primary->SSLCF).fetch_or(convKeyResetPending);

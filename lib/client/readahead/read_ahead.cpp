@@ -1,26 +1,37 @@
 #include "lib/client/readahead/read_ahead.h"
 
+#include <utility>
+
+#include "lib/client/connection/object_handles.h"
 #include "lib/client/conversation/conversation_results.h"
+#include "lib/client/flows/exchange_engine.h"
+#include "platform/channel/thread_work_area.h"
 
 namespace kx {
 
-// Without sharing no partner sends messages ahead, so no object gets a queue and the operations on one are
-// never reached.
+// No partner is asked to send messages ahead yet. So a queue only stands by, and gets ask the queue manager.
+struct ProxyQueue {};
+
 void rpqCreateProxyQueue(Work*, RKXC*, std::uint32_t, ProxyQueue** queue, std::int32_t*, std::int32_t*) {
-  *queue = nullptr;
+  *queue = new ProxyQueue;
 }
 
 bool rpqFindWaitingGet(RKXC*, std::int32_t*) {
   return false;
 }
 
-void rpqDeleteProxyQueue(Work*, ProxyQueue*) {}
+void rpqDeleteProxyQueue(Work*, ProxyQueue* queue) {
+  delete queue;
+}
+
 void rpqWakeReader(ProxyQueue*) {}
 void rpqMoveProxyQueue(ProxyQueue*, CONV*) {}
-void rpqSetReadAhead(Work*, ProxyQueue*, RMOH*) {}
+void rpqSetReadAhead(Work*, ProxyQueue* queue, RMOH* object) {
+  object->Proxy = queue;
+}
 
 std::int32_t rmaDataReceived(Work*, CONV*, std::uint32_t, std::uint32_t, char*) {
-  return operationNotSupported;
+  return 0;
 }
 
 bool rpqIsReadingAhead(const ProxyQueue*) {
@@ -33,9 +44,15 @@ void rpqGet(Work*, ProxyQueue*, KXMD*, KXGMO*, std::int32_t, void*, std::int32_t
   *reason = KXRC_NOT_SUPPORTED;
 }
 
-void rpqClose(Work*, RMOH*, std::int32_t, std::int32_t* compCode, std::int32_t* reason) {
-  *compCode = KXCC_FAILED;
-  *reason = KXRC_NOT_SUPPORTED;
+void rpqClose(Work* work, RMOH* object, std::int32_t closeOptions, std::int32_t* compCode,
+              std::int32_t* reason) {
+  VerbRequest request{
+      .Type = requestClose, .ObjectHandle = &object->ClientHandle, .CloseOptions = closeOptions};
+  rcafCallQMgr(work, work->CurrentConnection, nullptr, request, compCode, reason);
+  if (*compCode == KXCC_FAILED) return;
+  rpqDeleteProxyQueue(work, std::exchange(object->Proxy, nullptr));
+  rccDeleteObjectHandle(work->CurrentConnection, object, compCode, reason);
+  if ((object->Flags & objectLogicallyDeleted) == 0) freeObjectHandle(object);
 }
 
 }  // namespace kx

@@ -2,29 +2,40 @@
 
 #include <algorithm>
 
+#include "lib/client/conversation/conversation_block.h"
 #include "lib/client/session/session_functions.h"
 #include "lib/client/session/session_record.h"
 
 namespace kx {
+namespace {
+
+// For what the receive thread of a shared socket reads in its record, also while that is copied again: values
+// that stay the same are not written.
+template <typename Value>
+void renew(Value& to, const Value& from) {
+  if (to != from) to = from;
+}
+
+}  // namespace
 
 void rmsCopySessionAttrs(RSES* to, const RSES* from) {
   FunctionTrace trace(componentClient, sessionCopyAttributes);
   to->Flags = from->Flags;
-  to->StatusEntry = from->StatusEntry;
-  to->Definition = from->Definition;
+  renew(to->StatusEntry, from->StatusEntry);
+  renew(to->Definition, from->Definition);
   to->Kind = from->Kind;
   to->CapabilityFlags1 = from->CapabilityFlags1;
   to->CapabilityFlags2 = from->CapabilityFlags2;
   to->CapabilityFlags3 = from->CapabilityFlags3;
   to->MaxSize = from->MaxSize;
   to->ConversionRequired = from->ConversionRequired;
-  to->LocalCcsid = from->LocalCcsid;
+  renew(to->LocalCcsid, from->LocalCcsid);
   to->PartnerCcsid = from->PartnerCcsid;
   to->PartnerEncoding = from->PartnerEncoding;
-  to->ProtocolLevel = from->ProtocolLevel;
+  sharedWord(to->ProtocolLevel).store(from->ProtocolLevel);
   std::ranges::copy(from->PartnerQMgrName, to->PartnerQMgrName);
   std::ranges::copy(from->QMgrId, to->QMgrId);
-  to->SSLResetCount = from->SSLResetCount;
+  renew(to->SSLResetCount, from->SSLResetCount);
   std::ranges::copy(from->Compression, to->Compression);
   to->PartnerCertificateName = from->PartnerCertificateName;
   to->PartnerCertificateNameLength = from->PartnerCertificateNameLength;

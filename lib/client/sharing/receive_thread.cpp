@@ -57,6 +57,7 @@ void ccxEndReceiveThread(Work* work, CONV* primary) {
   FunctionTrace trace(componentCommunications, sharingEndReceiveThread);
   if (hasOption(primary, convBroken)) cciTcpShutDown(primary);  // wakes a sender, too
   if (xcsQueryThreadMutexSem(primary->SendMutex)) xcsReleaseThreadMutexSem(primary->SendMutex);
+  xcsPostThreadEvent(primary->ReadyEvent);  // for a sender that waits for a new key
   ccxPoolFree(std::exchange(primary->Memory.ReceiveBuffer, nullptr));
 
   const MutexHold hold(primary->MemberListMutex);

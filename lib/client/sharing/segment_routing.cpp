@@ -63,7 +63,7 @@ void reportUnknownConversation(const CONV* primary, std::uint32_t id, const Rece
 void endAfterExit(Work* work, CONV* primary, std::uint32_t id) {
   constexpr std::uint8_t levelOfAcknowledgedEnds = 10;
   CONV* member = ccxFindConversation(primary, id);
-  if (member == nullptr || primary->pSess->ProtocolLevel < levelOfAcknowledgedEnds) return;
+  if (member == nullptr || sharedWord(primary->pSess->ProtocolLevel).load() < levelOfAcknowledgedEnds) return;
   rrxReportError(&work->Error);
   work->pSess = member->pSess;
   ccxEndConversationWait(work, member);

@@ -8,8 +8,8 @@
 
 namespace kx {
 
-bool ccxCheckSharingTransport(const CONV*) {
-  return false;
+bool ccxCheckSharingTransport(const CONV* conversation) {
+  return conversation->TransportType == transportTcp;
 }
 
 void ccxSetSession(CONV* conversation, RSES* session) {

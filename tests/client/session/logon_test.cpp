@@ -45,7 +45,7 @@ TEST_F(Logon, IsAcceptedOnlyWithTheRightPassword) {
     ASSERT_EQ(0, start(partner.address())) << errorText();
     EXPECT_EQ(0, logOn("alice", password)) << errorText();
     const auto segment = partner.lastRequest(standin::Step::authentication);
-    EXPECT_EQ(52 + 5 + (level == 13 ? 16 : 11), segment.size());
+    EXPECT_EQ(level == 13 ? 76U : 68U, segment.size());  // filled up to a multiple of 4
     EXPECT_EQ(level == 12, showsPassword({reinterpret_cast<const char*>(segment.data()), segment.size()}));
     EXPECT_EQ(kx::resultCode(0x20009558), logOn("alice", "@@@@@@@@@@!"));
     end();

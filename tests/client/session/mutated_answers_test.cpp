@@ -39,10 +39,11 @@ TEST_F(MutatedAnswers, AgreeToNothingAboveTheProposal) {
   int started = 0;
   for (unsigned seed = 0; seed < 1000; ++seed) {
     SCOPED_TRACE("seed " + std::to_string(seed));
+    definition.Cd.SharingConversations = seed % 2 == 0 ? 0 : 10;
     if (startWith(Mutator(seed)) != 0) continue;
     ++started;
     ASSERT_LE(session().ProtocolLevel, 13);
-    ASSERT_EQ(0U, session().ConvPerSocket);
+    ASSERT_LE(session().ConvPerSocket, static_cast<std::uint32_t>(definition.Cd.SharingConversations));
     ASSERT_LE(session().MaxSize, session().Conversation->MaxSize);
     ASSERT_LE(agreed.Cd.MaxMsgLength, definition.Cd.MaxMsgLength);
     ASSERT_LE(agreed.Cd.BatchSize, definition.Cd.BatchSize);

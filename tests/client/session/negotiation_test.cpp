@@ -14,9 +14,12 @@ TEST_F(Negotiation, ProposesWhatTheDefinitionSays) {
   definition.Cd.MaxMsgLength = 0;
   definition.Cd.HeartbeatInterval = 42;
   definition.Cd.NonPersistentMsgSpeed = KXSPEED_FAST;
+  definition.Cd.SharingConversations = 5;
   work->Flags |= kx::workConnectIndication;
   ASSERT_EQ(0, startWith([](const std::string& segment) {
-              return typeOf(segment) == 1 ? answerTo(segment) : std::string();
+              return typeOf(segment) != 1
+                         ? std::string()
+                         : answerTo(segment, 0, [](auto& data) { data.conversationsPerSocket = 0; });
             }));
   end();
   const auto& proposal = partner->received().front();
@@ -26,7 +29,8 @@ TEST_F(Negotiation, ProposesWhatTheDefinitionSays) {
   EXPECT_EQ(13, data.level);
   EXPECT_EQ(0xA5, data.capabilities1);
   EXPECT_EQ(0xD6, data.capabilities2);
-  EXPECT_EQ(0x08, data.capabilities3);
+  EXPECT_EQ(0x0A, data.capabilities3);
+  EXPECT_EQ(5U, data.conversationsPerSocket);
   EXPECT_EQ(7, data.batchSize);
   EXPECT_EQ(104857600U, data.maxMessageLength);
   EXPECT_EQ(42U, data.heartbeatInterval);

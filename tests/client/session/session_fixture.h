@@ -9,6 +9,7 @@
 #include <string_view>
 
 #include "lib/client/channels/channel_definition.h"
+#include "lib/client/connection/connection_sessions.h"
 #include "lib/client/session/channel_status_entry.h"
 #include "lib/client/session/session_end.h"
 #include "lib/client/session/session_record.h"
@@ -45,7 +46,12 @@ class SessionTest : public testing::Test {
     kx::ChannelDefinition* used = &agreed;
     return kx::rmsStartSession(work, &used);
   }
-  std::int32_t end() { return kx::rmsEndSession("", work); }
+  std::int32_t end() {
+    const kx::RSES* ended = work->pSess;
+    if (ended == nullptr || ended->PrimarySession == nullptr) return kx::rmsEndSession("", work);
+    kx::rccReleaseSession(work, work->pSess);
+    return 0;
+  }
 
   const kx::RSES& session() const { return *work->pSess; }
 
@@ -63,9 +69,10 @@ class SessionTest : public testing::Test {
   kx::ChannelDefinition agreed = definition;  // what the last start made of it
 };
 
-// The same with a partner that follows a script.
+// The same with a partner that follows a script, which is written for a socket of one conversation.
 class ScriptedSession : public SessionTest {
  protected:
+  ScriptedSession() { definition.Cd.SharingConversations = 0; }
   ~ScriptedSession() override { end(); }
 
   std::int32_t startWith(ScriptedPartner::Script script) {

@@ -184,7 +184,7 @@ TEST_F(ServiceProvider, AnswersSomeRequestsItself) {
   Block sharingInOut("SPCU", 12), sharingIn("SPCI", 12), sharingOut("SPCO", 16);
   sharingOut.set(12, -1);
   ASSERT_EQ(ask(sharing, nullptr, sharingInOut, sharingIn, sharingOut), done);
-  EXPECT_EQ(sharingOut.get(12), 0);
+  EXPECT_EQ(sharingOut.get(12), 10);
   EXPECT_EQ(queueManager_.requests(Step::serviceProvider), 0);
 }
 

@@ -1,0 +1,80 @@
+// Applications whose connections share a socket, and who do not notice.
+#include <atomic>
+#include <chrono>
+#include <functional>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "tests/client/verbs/application.h"
+
+namespace {
+
+using standin::Step;
+
+constexpr std::int32_t shares = KXCNO_HANDLE_SHARE_NONE | KXCNO_ALL_CONVERSATIONS_SHARE;
+constexpr int connections = 10;
+
+class SharedSocketVerbs : public VerbTest {
+ protected:
+  void prepare() override {
+    for (int i = 0; i < connections; ++i) queueManager_.defineQueue(queueOf(i));
+  }
+  static std::string queueOf(int number) { return "Q" + std::to_string(number); }
+
+  static void inTenThreads(const std::function<void(int number)>& work) {
+    std::vector<std::thread> threads;
+    for (int i = 0; i < connections; ++i) threads.emplace_back(work, i);
+    for (auto& thread : threads) thread.join();
+  }
+};
+
+TEST_F(SharedSocketVerbs, LoseDoubleAndMixUpNothing) {
+  constexpr int rounds = 40;
+  constexpr int messages = 50;
+  inTenThreads([&](int number) {
+    for (int round = 0; round < rounds; ++round) {
+      Application application(queueManager_);
+      ASSERT_EQ(application.connect(shares), done);
+      KXHOBJ queue = KXHOBJ_NONE;
+      ASSERT_EQ(application.open(queueOf(number), KXOO_INPUT_SHARED | KXOO_OUTPUT, &queue), done);
+      for (int message = 0; message < messages; ++message) {
+        const auto data =
+            std::to_string(round * messages + message) +
+            std::string(static_cast<std::size_t>(message * 37), static_cast<char>('a' + number));
+        ASSERT_EQ(application.put(queue, data), done);
+        std::string received(5000, '\0');
+        ASSERT_EQ(application.get(queue, &received), done);
+        ASSERT_EQ(received, data);
+      }
+      ASSERT_EQ(application.disconnect(), done);
+    }
+  });
+  for (int i = 0; i < connections; ++i) EXPECT_TRUE(queueManager_.messages(queueOf(i)).empty());
+  EXPECT_GT(queueManager_.requests(Step::startConversation), connections * rounds / 2);
+}
+
+TEST_F(SharedSocketVerbs, HearOfItsLossAtOnce) {
+  std::atomic<std::chrono::steady_clock::time_point> lost{};
+  std::thread breaking([&] {
+    EXPECT_TRUE(
+        queueManager_.waitUntil([](const standin::Counters& now) { return now.waitingGets == connections; }));
+    lost = std::chrono::steady_clock::now();
+    queueManager_.breakConnections();
+  });
+  inTenThreads([&](int number) {
+    Application application(queueManager_);
+    ASSERT_EQ(application.connect(shares), done);
+    KXHOBJ queue = KXHOBJ_NONE;
+    ASSERT_EQ(application.open(queueOf(number), KXOO_INPUT_SHARED, &queue), done);
+    std::string data(100, '\0');
+    EXPECT_EQ(application.get(queue, &data, KXGMO_WAIT | KXGMO_NO_SYNCPOINT, KX_UNLIMITED),
+              failed(KXRC_CONNECTION_BROKEN));
+    EXPECT_LT(std::chrono::steady_clock::now() - lost.load(), std::chrono::seconds(1));
+    EXPECT_EQ(application.disconnect(), failed(KXRC_CONNECTION_BROKEN));
+  });
+  breaking.join();
+  EXPECT_EQ(application_.disconnect(), failed(KXRC_CONNECTION_BROKEN));
+}
+
+}  // namespace
