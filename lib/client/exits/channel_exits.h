@@ -35,6 +35,8 @@ void freeExitArea(RSES* session);
 
 // Acts on a received SECURITY segment. 0 when another segment is expected.
 std::int32_t rexSecurityExchange(Work* work, const char* segment, std::uint32_t length);
+// For anything else that comes: 0x20009552 while the security exit still waits for an answer.
+std::int32_t checkExitAnswered(Work* work);
 // Tells the partner who the application's user is, unless the security exit has spoken already.
 // securityExchangeComplete is a success, too.
 std::int32_t rexSecurityUserIdFlow(Work* work);

@@ -105,18 +105,12 @@ std::int32_t readMessage(Work* work, const char* segment, std::uint32_t length, 
                    {.number = {wrongSegmentType, segmentSecurity}, .text = {channelNameOf(work->pSess)}});
 }
 
-bool exitAwaitsAnswer(const RSES* session) {
-  const SecurityExit* security = securityExitOf(session);
-  return security != nullptr && security->ReplyRequested;
-}
-
 // 0 for a message that wants an answer.
 std::int32_t readReply(Work* work, const char* segment, std::uint32_t length, std::string_view* message) {
   if (const auto result = checkRefusal(work, segment, length); result != 0) return result;
   const auto type = readSegmentHeader(segment, length).Type;
   if (type == segmentSecurity) return readMessage(work, segment, length, message);
-  if (exitAwaitsAnswer(work->pSess) && (type == segmentStatus || type == segmentUserId))
-    return rrxError2(&work->Error, answerMissing, {.text = {channelNameOf(work->pSess)}});
+  if (const auto result = checkExitAnswered(work); result != 0) return result;
   if (type == segmentStatus) return securityExchangeComplete;
   return reportUnexpectedSegment(work, segment, length, exitsUserIdFlow, 1);
 }
@@ -151,6 +145,12 @@ std::int32_t open(Work* work, std::uint32_t room, SecurityTalk* talk) {
 }
 
 }  // namespace
+
+std::int32_t checkExitAnswered(Work* work) {
+  const SecurityExit* security = securityExitOf(work->pSess);
+  if (security == nullptr || !security->ReplyRequested) return 0;
+  return rrxError2(&work->Error, answerMissing, {.text = {channelNameOf(work->pSess)}});
+}
 
 std::int32_t rexSecurityExchange(Work* work, const char* segment, std::uint32_t length) {
   FunctionTrace trace(componentClient, exitsSecurityExchange);

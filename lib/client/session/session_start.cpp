@@ -200,6 +200,8 @@ std::int32_t takeAnswer(Work* work, const char* segment, std::uint32_t length, N
     return 0;
   }
   if (const auto result = checkRefusal(work, segment, length); result != 0) return result;
+  if (header.Type != segmentSecurity)
+    if (const auto result = checkExitAnswered(work); result != 0) return result;
 
   switch (header.Type) {
     case segmentInitial: return applyInitialData(work, segment, length, next);

@@ -68,7 +68,7 @@ class ChannelTraffic : public testing::Test {
     definition.Exits.Receive = {{sampleExit("unsealing"), userData}};
   }
 
-  Answer connect(Application* application) {
+  Answer connect(Application* application, std::int32_t connectOptions = KXCNO_NONE) {
     const auto& [message, send, receive] = definition.Exits;
     auto sendNames = fixedFields(send, &kx::ChannelExit::Name, KX_EXIT_NAME_LENGTH);
     auto sendData = fixedFields(send, &kx::ChannelExit::UserData, KX_EXIT_DATA_LENGTH);
@@ -83,6 +83,7 @@ class ChannelTraffic : public testing::Test {
     cd.ReceiveUserDataPtr = receiveData.data();
     KXCNO options = KXCNO_DEFAULT;
     options.Version = 2;
+    options.Options = connectOptions;
     options.ClientConnPtr = &cd;
     KXCONNX("", &options, &application->hconn, &application->answer.compCode, &application->answer.reason);
     return application->answer;
@@ -153,20 +154,23 @@ TEST_F(ChannelTraffic, RunsTheExitsOfAChannelTable) {
 }
 
 // Every conversation of the socket has exits of its own, which keep their own buffers.
-TEST_F(ChannelTraffic, PassesTheExitsOfEightThreadsOnOneSocket) {
+TEST_F(ChannelTraffic, PassesTheExitsOfManyThreadsOnOneSocket) {
   useExits("own");
+  Application first(queueManager);
+  ASSERT_EQ(connect(&first, KXCNO_HANDLE_SHARE_BLOCK), done);
   std::vector<std::thread> threads;
   for (int i = 0; i < 8; ++i) {
-    threads.emplace_back([this, i] {
-      const std::string queue = "Q" + std::to_string(i);
-      queueManager.defineQueue(queue);
+    threads.emplace_back([this] {
       Application application(queueManager);
-      ASSERT_EQ(connect(&application), done);
-      for (int round = 0; round < 50; ++round) EXPECT_EQ(application.put1(queue, "a message"), done);
+      ASSERT_EQ(connect(&application, KXCNO_HANDLE_SHARE_BLOCK), done);
+      for (int round = 0; round < 50; ++round) EXPECT_EQ(application.put1("Q", "a message"), done);
       EXPECT_EQ(application.disconnect(), done);
     });
   }
   for (auto& thread : threads) thread.join();
+  EXPECT_EQ(queueManager.requests(Step::startConversation), 8);
+  EXPECT_EQ(queueManager.messages("Q").size(), 400U);
+  EXPECT_EQ(first.disconnect(), done);
 }
 
 TEST_F(ChannelTraffic, EndsWhenAnExitFindsItWrong) {

@@ -69,6 +69,13 @@ TEST_F(SecurityExits, AnswerAPartnerThatBegins) {
   }
 }
 
+TEST_F(SecurityExits, InsistOnTheAnswerThatTheyWaitFor) {
+  standin::QueueManager partner(partnerSaying({}));
+  partner.failNext(Step::initialData, {.securityMessage = Bytes{'w', 'h', 'o'}});
+  EXPECT_TRUE(kx::isFailure(startWithExit(partner, "")));
+  EXPECT_EQ(0U, errorText().find("20009552 0 0 [TO.STANDIN")) << errorText();
+}
+
 TEST_F(SecurityExits, EndTheStartWhenTheyAreNotContent) {
   const struct {
     std::vector<std::string> answers;
