@@ -13,102 +13,137 @@
 #include <cstdint>
 #include <stdexcept>
 #include <string>
+#include <string_view>
 #include <thread>
 #include <utility>
 #include <vector>
 
 namespace bench {
 
+constexpr std::size_t largestSegment = 32748;  // as a client and its queue manager agree by default
+
 // A request by its length, and what answers it: each text goes out with one send.
 struct PreparedAnswer {
-  std::size_t requestLength;
-  std::vector<std::string> segments;
+  std::size_t requestLength = 0;
+  std::vector<std::string> segments = {};
 };
 
-// A partner on one connection that counts bytes and decodes nothing. It plays the opening once, then answers
-// every further request with the last answer, until the other end closes.
+// ---- Sockets ----
+
+inline sockaddr_in loopback(std::uint16_t port) {
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  address.sin_port = htons(port);
+  return address;
+}
+
+inline void sendAtOnce(int connection) {
+  const int noDelay = 1;
+  setsockopt(connection, IPPROTO_TCP, TCP_NODELAY, &noDelay, sizeof noDelay);
+}
+
+inline int connectTo(std::uint16_t port) {
+  const int connection = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  const sockaddr_in address = loopback(port);
+  if (connect(connection, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0)
+    throw std::runtime_error("cannot connect over loopback");
+  sendAtOnce(connection);
+  return connection;
+}
+
+inline bool sendAll(int connection, std::string_view bytes) {
+  while (!bytes.empty()) {
+    const auto count = send(connection, bytes.data(), bytes.size(), MSG_NOSIGNAL);
+    if (count <= 0) return false;
+    bytes.remove_prefix(static_cast<std::size_t>(count));
+  }
+  return true;
+}
+
+// Waits on a port of its own for one connection.
+class Listener {
+ public:
+  Listener() : socket_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
+    sockaddr_in address = loopback(0);
+    socklen_t length = sizeof address;
+    if (bind(socket_, reinterpret_cast<sockaddr*>(&address), length) != 0 || listen(socket_, 1) != 0)
+      throw std::runtime_error("cannot listen on loopback");
+    getsockname(socket_, reinterpret_cast<sockaddr*>(&address), &length);
+    port_ = ntohs(address.sin_port);
+  }
+  ~Listener() { close(socket_); }
+  Listener(const Listener&) = delete;
+  Listener& operator=(const Listener&) = delete;
+
+  std::uint16_t port() const { return port_; }
+
+  int accept() const {
+    const int connection = accept4(socket_, nullptr, nullptr, SOCK_CLOEXEC);
+    sendAtOnce(connection);
+    return connection;
+  }
+  void stop() const { shutdown(socket_, SHUT_RDWR); }
+
+ private:
+  int socket_;
+  std::uint16_t port_ = 0;
+};
+
+// ---- Both ends ----
+
+// A partner on one connection that counts bytes and decodes nothing. It gives the same answer to every
+// request, until the other end closes.
 class PreparedPartner {
  public:
-  explicit PreparedPartner(std::vector<PreparedAnswer> opening, PreparedAnswer repeated)
-      : listener_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    socklen_t length = sizeof address;
-    if (bind(listener_, reinterpret_cast<sockaddr*>(&address), length) != 0 || listen(listener_, 1) != 0)
-      throw std::runtime_error("cannot listen on loopback");
-    getsockname(listener_, reinterpret_cast<sockaddr*>(&address), &length);
-    port_ = ntohs(address.sin_port);
-    thread_ = std::thread(
-        [this, opening = std::move(opening), repeated = std::move(repeated)] { play(opening, repeated); });
-  }
+  explicit PreparedPartner(PreparedAnswer answer)
+      : thread_([this, answer = std::move(answer)] { serve(answer); }) {}
   // The other end has closed before.
   ~PreparedPartner() {
-    shutdown(listener_, SHUT_RDWR);
+    listener_.stop();
     thread_.join();
-    close(listener_);
   }
   PreparedPartner(const PreparedPartner&) = delete;
   PreparedPartner& operator=(const PreparedPartner&) = delete;
 
-  std::uint16_t port() const { return port_; }
-  std::string connectionName() const { return "127.0.0.1(" + std::to_string(port_) + ")"; }
+  std::uint16_t port() const { return listener_.port(); }
 
  private:
-  void play(const std::vector<PreparedAnswer>& opening, const PreparedAnswer& repeated) const {
-    const int connection = accept4(listener_, nullptr, nullptr, SOCK_CLOEXEC);
-    const int noDelay = 1;
-    setsockopt(connection, IPPROTO_TCP, TCP_NODELAY, &noDelay, sizeof noDelay);
+  void serve(const PreparedAnswer& answer) const {
+    const int connection = listener_.accept();
     std::vector<char> buffer(1 << 20);
-    bool connected = connection >= 0;
-    for (const auto& answer : opening) connected = connected && play(connection, answer, buffer);
-    while (connected) connected = play(connection, repeated, buffer);
+    std::size_t requested = 0;
+    for (;;) {
+      const auto count = recv(connection, buffer.data(), buffer.size(), 0);
+      if (count <= 0) break;
+      requested += static_cast<std::size_t>(count);
+      if (requested < answer.requestLength) continue;
+      requested = 0;
+      for (const auto& segment : answer.segments) sendAll(connection, segment);
+    }
     close(connection);
   }
 
-  static bool play(int connection, const PreparedAnswer& answer, std::vector<char>& buffer) {
-    for (std::size_t left = answer.requestLength; left > 0;) {
-      const auto received = recv(connection, buffer.data(), std::min(left, buffer.size()), 0);
-      if (received <= 0) return false;
-      left -= static_cast<std::size_t>(received);
-    }
-    for (const auto& segment : answer.segments)
-      for (std::size_t sent = 0; sent < segment.size();) {
-        const auto count = send(connection, segment.data() + sent, segment.size() - sent, MSG_NOSIGNAL);
-        if (count <= 0) return false;
-        sent += static_cast<std::size_t>(count);
-      }
-    return true;
-  }
-
-  int listener_;
-  std::uint16_t port_ = 0;
+  Listener listener_;
   std::thread thread_;
 };
 
-// The client's side without a client: one send, then reads into a buffer of a segment's size until the whole
-// answer is there. Like a conversation, it waits only when a read found nothing.
+// The client's side without a client: a send for each segment, then reads into a buffer of a segment's size
+// until the whole answer is there. Like a conversation, it waits only when a read found nothing.
 class BareClient {
  public:
-  BareClient(std::uint16_t port, std::size_t largestSegment)
-      : socket_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)), buffer_(largestSegment) {
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_port = htons(port);
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    if (connect(socket_, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0)
-      throw std::runtime_error("cannot connect over loopback");
-    const int noDelay = 1;
-    setsockopt(socket_, IPPROTO_TCP, TCP_NODELAY, &noDelay, sizeof noDelay);
+  explicit BareClient(std::uint16_t port) : socket_(connectTo(port)), buffer_(largestSegment) {
     fcntl(socket_, F_SETFL, O_NONBLOCK);
   }
   ~BareClient() { close(socket_); }
   BareClient(const BareClient&) = delete;
   BareClient& operator=(const BareClient&) = delete;
 
-  void exchange(const std::string& request, std::size_t answerLength) {
+  void exchange(const std::string& request, std::size_t answerLength,
+                std::size_t segmentLength = largestSegment) {
     for (std::size_t sent = 0; sent < request.size();) {
-      const auto count = send(socket_, request.data() + sent, request.size() - sent, MSG_NOSIGNAL);
+      const std::size_t segment = std::min(request.size() - sent, segmentLength);
+      const auto count = send(socket_, request.data() + sent, segment, MSG_NOSIGNAL);
       if (count > 0)
         sent += static_cast<std::size_t>(count);
       else

@@ -90,7 +90,7 @@ struct SharingManager : raw::Running {
 
 }  // namespace
 
-TEST(SharedSocket, CarriesConversationsSideBySide) {
+TEST(SocketSharing, CarriesConversationsSideBySide) {
   SharingManager running;
   Sharing client(running.queueManager);
   client.join(3);
@@ -115,7 +115,7 @@ TEST(SharedSocket, CarriesConversationsSideBySide) {
 }
 
 // At level 9 the flag marks the answer instead of the request.
-TEST(SharedSocket, ExchangesHeartbeatsOfTheSocket) {
+TEST(SocketSharing, ExchangesHeartbeatsOfTheSocket) {
   for (std::uint8_t level : {9, 13}) {
     SharingManager running;
     Sharing client(running.queueManager, level);
@@ -131,7 +131,7 @@ TEST(SharedSocket, ExchangesHeartbeatsOfTheSocket) {
   }
 }
 
-TEST(SharedSocket, RefusesAndForgetsConversations) {
+TEST(SocketSharing, RefusesAndForgetsConversations) {
   SharingManager running;
   Sharing client(running.queueManager);
   running.queueManager.failNext(Step::startConversation, {.status = {{7, false}}});
@@ -149,7 +149,7 @@ TEST(SharedSocket, RefusesAndForgetsConversations) {
   EXPECT_TRUE(client.receive().empty());
 }
 
-TEST(SharedSocket, SendsUnaskedSegmentsAndStalls) {
+TEST(SocketSharing, SendsUnaskedSegmentsAndStalls) {
   SharingManager running;
   Sharing client(running.queueManager);
   running.queueManager.sendUnasked(standin::socketAction({Action::noMoreConversations, 0, 1}));

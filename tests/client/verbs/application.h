@@ -51,20 +51,30 @@ inline KXGMO getOptions(std::int32_t options, std::int32_t waitInterval = 0) {
 
 class Application {
  public:
-  explicit Application(const standin::QueueManager& queueManager) : address_(queueManager.address()) {}
-
-  // Through a channel definition of its own.
-  Answer connect(std::int32_t options = KXCNO_HANDLE_SHARE_NONE) {
-    KXCD definition = KXCD_DEFAULT;
+  explicit Application(const standin::QueueManager& queueManager) {
     definition.ChannelType = KXCHT_CLIENT_CONNECTION;
     definition.TransportType = KXTRANSPORT_TCP;
     definition.MaxMsgLength = 104857600;
     std::string_view("APPLICATION").copy(definition.ChannelName, sizeof definition.ChannelName);
-    address_.copy(definition.ConnectionName, sizeof definition.ConnectionName);
+    queueManager.address().copy(definition.ConnectionName, sizeof definition.ConnectionName);
+  }
+
+  // From the next connect on. The texts stay where they are.
+  void logOnAs(std::string_view user, std::string_view password) {
+    security.AuthenticationType = KXAUTH_USER_ID_AND_PASSWORD;
+    security.UserIdPtr = user.data();
+    security.UserIdLength = static_cast<std::int32_t>(user.size());
+    security.PasswordPtr = password.data();
+    security.PasswordLength = static_cast<std::int32_t>(password.size());
+  }
+
+  // Through its own channel definition.
+  Answer connect(std::int32_t options = KXCNO_HANDLE_SHARE_NONE) {
     KXCNO cno = KXCNO_DEFAULT;
-    cno.Version = 2;
+    cno.Version = 5;
     cno.Options = options;
     cno.ClientConnPtr = &definition;
+    if (security.AuthenticationType != KXAUTH_NONE) cno.SecurityParmsPtr = &security;
     KXCONNX("", &cno, &hconn, &answer.compCode, &answer.reason);
     return answer;
   }
@@ -119,18 +129,19 @@ class Application {
     return answer;
   }
 
+  KXCD definition = KXCD_DEFAULT;
+  KXCSP security = KXCSP_DEFAULT;
   KXHCONN hconn = KXHCONN_NONE;
   std::int32_t length = -1;  // of the message that was got last
   Answer answer;             // of the last verb
-
- private:
-  std::string address_;
 };
 
 // A queue manager with the queue Q, and a connected application with the queue open. Nothing may be left
 // behind, and nothing sent that the protocol does not allow.
 class VerbTest : public testing::Test {
  protected:
+  explicit VerbTest(standin::Options options = {}) : queueManager_(std::move(options)) {}
+
   // Configuration and records are the test's own.
   void SetUp() override {
     setenv("ZVT_DATA_DIRECTORY", directory_.path().c_str(), 1);

@@ -1,6 +1,8 @@
 // API exits and message-protection hooks around the verbs.
+#include <dlfcn.h>
 #include <kxclient/kxi_exits.h>
 #include <pthread.h>
+#include <sanitizer/asan_interface.h>
 
 #include <cstring>
 #include <functional>
@@ -202,6 +204,14 @@ TEST_F(ApiExits, MayEndTheThreadWhoseConnectionGoesWithIt) {
   EXPECT_EQ(application_.put(queue_, "x"), done);
 }
 
+// The address sanitizer does not notice that a cancelled thread loses its frames, and takes what runs at the
+// end of the thread for a use of their variables.
+void forgetFrames() {
+#ifdef __SANITIZE_ADDRESS__
+  __asan_handle_no_return();
+#endif
+}
+
 TEST_F(ApiExits, RunInFullWhenTheThreadIsCancelledInThem) {
   std::thread thread([this] {
     Application other(queueManager_);
@@ -210,11 +220,44 @@ TEST_F(ApiExits, RunInFullWhenTheThreadIsCancelledInThem) {
     ASSERT_EQ(other.open("Q", KXOO_OUTPUT, &queue), done);
     beforePut = [](auto...) { pthread_cancel(pthread_self()); };
     EXPECT_EQ(other.put(queue, "sent all the same"), done);
+    forgetFrames();
     pthread_testcancel();
     ADD_FAILURE() << "the thread goes on";
   });
   thread.join();
   EXPECT_EQ(lastMessage(), "sent all the same");
+}
+
+// The whole exit is a library here, as an administrator would add it.
+class SampleExit : public VerbTest {
+ protected:
+  static constexpr const char* module = KX_BUILD_DIRECTORY "/sample_api_exit.so";
+
+  void prepare() override {
+    directory_.write("client.ini", std::string("ApiExitLocal:\n  Name=Sample\n  Sequence=1\n  Data=7\n") +
+                                       "  Function=sampleApiExit\n  Module=" + module + "\n");
+  }
+  static bool isLoaded() {
+    void* library = dlopen(module, RTLD_LAZY | RTLD_NOLOAD);
+    return library != nullptr && dlclose(library) == 0;
+  }
+};
+
+TEST_F(SampleExit, ChangesPutsSuppressesGetsAndConvertsUntilTheDisconnect) {
+  EXPECT_TRUE(isLoaded());
+  EXPECT_EQ(application_.put(queue_, "data").compCode, KXCC_OK);
+  ASSERT_EQ(queueManager_.messages("Q").size(), 1U);
+  EXPECT_EQ(queueManager_.messages("Q")[0].data, "data7");
+
+  std::string data(10, '\0');
+  EXPECT_EQ(application_.get(queue_, &data, KXGMO_WAIT | KXGMO_CONVERT), failed(KXRC_GET_INHIBITED));
+  EXPECT_EQ(queueManager_.requests(Step::get), 0);
+  data.resize(10);
+  EXPECT_EQ(application_.get(queue_, &data, KXGMO_CONVERT), done);
+  EXPECT_EQ(data, "DATA7");
+
+  EXPECT_EQ(application_.disconnect(), done);
+  EXPECT_FALSE(isLoaded());
 }
 
 // An exit function for any verb, which carries it out itself.

@@ -1,5 +1,6 @@
 // Threads that work at the same time: each with a connection of its own, or all with the same handle.
-#include <map>
+#include <atomic>
+#include <cstdlib>
 #include <thread>
 
 #include "tests/client/verbs/application.h"
@@ -18,7 +19,18 @@ std::ostream& operator<<(std::ostream& out, const Sharing& sharing) {
 class Threads : public VerbTest, public testing::WithParamInterface<Sharing> {
  protected:
   static constexpr int threads = 8;
-  static constexpr int messagesOfEach = 1250;
+
+  // KX_TEST_MESSAGES asks for another number than that of every day.
+  static int messagesOfEach() {
+    const char* wanted = getenv("KX_TEST_MESSAGES");
+    return wanted != nullptr ? std::atoi(wanted) : 1250;
+  }
+
+  // Begins with its number. Now and then one takes several segments.
+  static std::string message(int number) {
+    const int fill = number % 100 == 0 ? 40'000 : number % 100;
+    return std::to_string(number) + std::string(static_cast<std::size_t>(fill), '-');
+  }
 
   // With a handle that makes nobody wait, calls that come together are refused and repeated.
   static Answer repeated(auto verb) {
@@ -30,45 +42,47 @@ class Threads : public VerbTest, public testing::WithParamInterface<Sharing> {
     return answer;
   }
 
-  void putAndGet(Application application, KXHOBJ queue, int thread, std::vector<std::string>* received) {
+  void putAndGet(Application application, KXHOBJ queue, int first) {
     if (!GetParam().oneConnection) {
       ASSERT_EQ(application.connect(GetParam().options), done);
       ASSERT_EQ(application.open("Q", KXOO_INPUT_SHARED | KXOO_OUTPUT, &queue), done);
     }
-    for (int i = 0; i < messagesOfEach; ++i) {
-      const std::string data = std::to_string(thread) + "." + std::to_string(i);
-      ASSERT_EQ(repeated([&] { return application.put(queue, data); }), done);
-      std::string buffer;
+    constexpr std::size_t room = 41'000;
+    std::string received;
+    for (int number = first; number < first + messagesOfEach(); ++number) {
+      ASSERT_EQ(repeated([&] { return application.put(queue, message(number)); }), done);
       ASSERT_EQ(repeated([&] {
-                  buffer.assign(20, '\0');
-                  return application.get(queue, &buffer);
+                  received.resize(room);
+                  return application.get(queue, &received);
                 }),
                 done);
-      received->push_back(buffer);
+      const int itsNumber = std::atoi(received.c_str());
+      ASSERT_EQ(received, message(itsNumber));
+      ++timesReceived_.at(static_cast<std::size_t>(itsNumber));
     }
     if (!GetParam().oneConnection) {
       EXPECT_EQ(application.disconnect(), done);
     }
   }
+
+  std::vector<std::atomic<int>> timesReceived_ =
+      std::vector<std::atomic<int>>(static_cast<std::size_t>(threads * messagesOfEach()));
 };
 
-TEST_P(Threads, LoseAndDoubleNoMessage) {
+TEST_P(Threads, LoseDoubleAndAlterNoMessage) {
   Application shared(queueManager_);
   KXHOBJ queue = KXHOBJ_NONE;
   if (GetParam().oneConnection) {
     ASSERT_EQ(shared.connect(GetParam().options), done);
     ASSERT_EQ(shared.open("Q", KXOO_INPUT_SHARED | KXOO_OUTPUT, &queue), done);
   }
-  std::vector<std::string> received[threads];
   std::vector<std::thread> running;
   for (int i = 0; i < threads; ++i)
-    running.emplace_back([&, i] { putAndGet(shared, queue, i, &received[i]); });
+    running.emplace_back([&, i] { putAndGet(shared, queue, i * messagesOfEach()); });
   for (std::thread& thread : running) thread.join();
 
-  std::map<std::string, int> times;
-  for (const auto& ofThread : received)
-    for (const std::string& data : ofThread) ++times[data];
-  EXPECT_EQ(times.size(), static_cast<std::size_t>(threads * messagesOfEach));
+  EXPECT_TRUE(
+      std::all_of(timesReceived_.begin(), timesReceived_.end(), [](int times) { return times == 1; }));
   EXPECT_TRUE(queueManager_.messages("Q").empty());
   if (GetParam().oneConnection) {
     EXPECT_EQ(shared.disconnect(), done);

@@ -25,8 +25,10 @@ void putAfter(KXAXP* parameters, KXAXC*, KXHCONN*, KXHOBJ*, KXMD**, KXPMO**, int
   *reason = 10 * *reason + parameters->ExitData[0] - '0';
 }
 
-void getBefore(KXAXP* parameters, KXAXC*, KXHCONN*, KXHOBJ*, KXMD**, KXGMO**, int32_t*, void**, int32_t**,
-               int32_t* compCode, int32_t* reason) {
+// Nobody may wait for messages, or get any without options.
+void getBefore(KXAXP* parameters, KXAXC*, KXHCONN*, KXHOBJ*, KXMD**, KXGMO** options, int32_t*, void**,
+               int32_t**, int32_t* compCode, int32_t* reason) {
+  if (*options != nullptr && ((*options)->Options & KXGMO_WAIT) == 0) return;
   parameters->Response = KXAXR_SUPPRESS_CALL;
   *compCode = KXCC_FAILED;
   *reason = KXRC_GET_INHIBITED;
