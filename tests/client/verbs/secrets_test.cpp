@@ -156,7 +156,7 @@ class Secrets : public testing::Test {
 TEST_F(Secrets, AreGoneAfterTheLogon) {
   for (const std::uint16_t port : queueManagers_.ports) {
     EXPECT_EQ(logOn(port, "alice"), done);
-    EXPECT_EQ(logOn(port, "mallory"), failed(KXRC_CHANNEL_NOT_AVAILABLE));
+    EXPECT_EQ(logOn(port, "zoey"), failed(KXRC_CHANNEL_NOT_AVAILABLE));
     EXPECT_FALSE(isInMemory());
   }
   int records = 0;
@@ -167,7 +167,7 @@ TEST_F(Secrets, AreGoneAfterTheLogon) {
     EXPECT_FALSE(isIn(std::string(std::istreambuf_iterator<char>(stream), {}))) << file.path();
   }
   EXPECT_GE(records, 3);  // configuration, trace, error log
-  EXPECT_NE(directory_.read("trace").find("mallory"), std::string::npos);
+  EXPECT_NE(directory_.read("trace").find("zoey"), std::string::npos);
 }
 
 }  // namespace
