@@ -13,6 +13,13 @@
 namespace kx {
 namespace {
 
+// What the conversations of a socket have in common goes with the last of them, which may be at any time now.
+void forgetSocket(RSES* session) {
+  session->PrimarySession = nullptr;
+  session->StatusEntry = nullptr;
+  session->MonitoringSampleRate = 0;
+}
+
 // The last conversation takes the socket along and ends like one with a socket of its own.
 void leaveSharedSocket(Work* work, RSES* session) {
   constexpr std::uint8_t levelOfAcknowledgedEnds = 10;
@@ -20,6 +27,7 @@ void leaveSharedSocket(Work* work, RSES* session) {
     ccxEndConversationWait(work, session->Conversation);
   bool last = false;
   ccxEndConversation(work, session->Conversation, &last);
+  if (!last) forgetSocket(session);
   work->pSess = session;  // the events of that end leave the thread without one
   // Not earlier: the receive thread may have been in them.
   rexTermChannelExits(work, terminateDataExits);

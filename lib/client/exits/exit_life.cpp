@@ -138,8 +138,7 @@ std::int32_t rexCallExitInit(ExitRun& run, rexEXIT& exit) {
 // All exits are told before the first library goes: several may lie in the same one, or call each other.
 std::int32_t rexTermChannelExits(Work* work, std::int32_t which) {
   RSES* session = work->pSess;
-  if (session->StatusEntry == nullptr || (session->Exits == nullptr && securityExitOf(session) == nullptr))
-    return 0;
+  if (session->Exits == nullptr && securityExitOf(session) == nullptr) return 0;
   FunctionTrace trace(componentClient, exitsTerminate);
   rexUnlockExits(work);
   std::int32_t result = 0;
