@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <mutex>
 #include <string>
 
 #include "lib/client/config/transport_config.h"
@@ -14,6 +15,10 @@ namespace kx {
 namespace {
 
 constexpr std::size_t portTextLength = 19;
+
+// Guards the host names that conversations keep: on a shared socket a sender and the receive thread may
+// report at once. Reporting a look-up that failed may ask for the name again.
+std::recursive_mutex hostNamesMutex;
 
 // "host(port)" in its two parts. The second keeps its parentheses and may be empty.
 struct ConnectionText {
@@ -116,6 +121,7 @@ std::int32_t cciTcpGetSocketAddresses(Work* work, CONV* conversation) {
 std::int32_t cciTcpGetNameandAddress(Work* work, CONV* conversation, char text[partnerNameLength + 1]) {
   FunctionTrace trace(componentCommunications, tcpGetNameandAddress);
   const PendingErrorHold hold(work);
+  const std::lock_guard lock(hostNamesMutex);
   auto [host, port] = split({text, partnerNameLength});
   std::int32_t result = 0;
 
