@@ -18,6 +18,11 @@ bool sharesSocket(const RSES& session) {
   return session.PrimarySession != nullptr;
 }
 
+ChannelDefinition* definitionOf(const RSES& session) {
+  const bool hasOwn = session.Exits != nullptr && session.Exits->OwnDefinition != nullptr;
+  return hasOwn ? session.Exits->OwnDefinition.get() : session.Definition;
+}
+
 void fillPartner(const RSES& session, KXCXP* parameters) {
   constexpr auto productLength = sizeof parameters->PartnerProduct;
   std::copy_n(session.PartnerProductId, productLength, parameters->PartnerProduct);
@@ -25,7 +30,7 @@ void fillPartner(const RSES& session, KXCXP* parameters) {
               parameters->PartnerVersion);
 
   const bool initialises = parameters->ExitReason == KXXR_INITIALISE;
-  const KXCD& cd = session.Definition->Cd;
+  const KXCD& cd = definitionOf(session)->Cd;
   if (cd.ChannelType == KXCHT_SERVER_CONNECTION && !initialises) {
     std::ranges::fill(parameters->PartnerName, '\0');
     std::ranges::copy(cd.RemoteUserIdentifier, parameters->PartnerName);
@@ -126,7 +131,7 @@ ExitRun::ExitRun(Work* thread, const ExitKind& exits, std::int32_t why)
   parameters.SharingConversations = sharesSocket(session) ? 1 : 0;
   parameters.IdentitySource = identityOfChannel;
   parameters.EntryPointsPtr = reqKXInterface;
-  showDefinition(session.Definition, session.Exits, &definition);
+  showDefinition(definitionOf(session), session.Exits, &definition);
 }
 
 void endRun(const ExitRun& run) {

@@ -41,6 +41,10 @@ ExitList makeList(const std::vector<ChannelExit>& exits) {
   return list;
 }
 
+void keepOwnDefinition(RSES* session) {
+  session->Exits->OwnDefinition = std::make_unique<ChannelDefinition>(*session->Definition);
+}
+
 ChannelExitArea* newExitArea() {
   auto* area = new ChannelExitArea;
   for (auto* mutex : {&area->SendExitMutex, &area->ReceiveExitMutex, &area->SecurityExitMutex})
@@ -58,6 +62,7 @@ std::int32_t rexBuildExitLists(const ChannelDefinition* definition, Work* work) 
     session->Exits->Message = makeList(definition->Exits.Message);
     session->Exits->Send = makeList(definition->Exits.Send);
     session->Exits->Receive = makeList(definition->Exits.Receive);
+    if (session->PrimarySession != nullptr) keepOwnDefinition(session);
     return 0;
   } catch (const std::bad_alloc&) {
     return rrxError2(&work->Error, channelNoStorage);
@@ -83,7 +88,9 @@ bool rexHasSecurityExit(const RSES* session) {
 }
 
 void rexShareSecurityExit(RSES* primary, RSES* session) {
-  if (session->Exits == nullptr || !session->Exits->Security.Exit.Active) return;
+  if (session->Exits == nullptr) return;
+  keepOwnDefinition(session);
+  if (!session->Exits->Security.Exit.Active) return;
   primary->Exits = newExitArea();
   primary->Exits->Security = std::exchange(session->Exits->Security, {});
 }

@@ -4,9 +4,11 @@
 #include <kxclient/kxi_exits.h>
 
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <vector>
 
+#include "lib/client/channels/channel_definition.h"
 #include "platform/common/host_services.h"
 #include "platform/common/synchronisation.h"
 
@@ -42,6 +44,9 @@ struct SecurityExit {
 };
 
 struct ChannelExitArea {
+  // Once the session shares its socket: the common definition goes with the last conversation, which may be
+  // while this one still ends its exits.
+  std::unique_ptr<ChannelDefinition> OwnDefinition;
   ExitList Message;
   ExitList Send;
   ExitList Receive;

@@ -90,4 +90,19 @@ TEST_F(ExitLife, EndsTheStartWhenExitsReserveTooMuch) {
   EXPECT_EQ(0, startWith({scripted("11=-5,0,0,2147483647")})) << "one that does not run reserves nothing";
 }
 
+// The definition that the conversations of a socket have in common goes with the last of them.
+TEST_F(ExitLife, EndsWithoutTheDefinitionOfASharedSocket) {
+  standin::QueueManager sharing({.conversationsPerSocket = 10});
+  definition.Exits.Send = {scripted("")};
+  ASSERT_EQ(0, start(sharing.address())) << errorText();
+  ASSERT_NE(nullptr, session().PrimarySession);
+  exits.takeCalls();
+  kx::ChannelDefinition* common = std::exchange(work->pSess->Definition, nullptr);
+  EXPECT_EQ(0, kx::rexTermChannelExits(work, kx::terminateDataExits));
+  EXPECT_EQ(Calls{"13.1/12"}, exits.takeCalls());
+  EXPECT_EQ("TO.STANDIN", kx::fieldText(exits.journal.definition.ChannelName));
+  work->pSess->Definition = common;
+  end();
+}
+
 }  // namespace
