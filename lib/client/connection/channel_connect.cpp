@@ -75,12 +75,27 @@ bool prepareSession(Attempt& attempt) {
 
 // ---- The conversation ----
 
-std::int32_t startSession(Attempt& attempt) {
-  if (!attempt.connect.TransactionOpen) rccStartConnecting(attempt.connection);
+std::int32_t startSession(Attempt& attempt, std::int32_t sharingConversations) {
   RSES* session = attempt.connection->pSess;
   session->Definition = new ChannelDefinition(attempt.definition);
+  session->Definition->Cd.SharingConversations = sharingConversations;
   session->Flags |= sessionOwnsDefinition;
   return rmsStartSession(attempt.work, &session->Definition);
+}
+
+// Gets on a shared socket go to the queue manager directly, which not every partner allows.
+bool servesGets(const RSES& session) {
+  return session.ConvPerSocket == 0 || (session.CapabilityFlags3 & capability3DirectGet) != 0;
+}
+
+// A partner whose shared sockets serve no gets is asked once more, for a socket that is not shared.
+bool openSocket(Attempt& attempt) {
+  if (!attempt.connect.TransactionOpen) rccStartConnecting(attempt.connection);
+  if (!attempt.succeeded(startSession(attempt, attempt.definition.Cd.SharingConversations))) return false;
+  if (servesGets(*attempt.connection->pSess)) return true;
+  rccReleaseSessionLocked(attempt.work, attempt.connection);
+  attempt.connection->Flags &= ~connBroken;  // the end of that socket is no loss
+  return prepareSession(attempt) && attempt.succeeded(startSession(attempt, 0));
 }
 
 // On a socket that is open already, or on a new one.
@@ -95,7 +110,7 @@ bool openConversation(Attempt& attempt) {
       return false;
   }
   if (connection->pSess->Conversation != nullptr) return true;
-  if (!attempt.succeeded(startSession(attempt))) return false;
+  if (!openSocket(attempt)) return false;
   offerSocket(attempt.work, connection, &turn);
   return true;
 }

@@ -77,4 +77,34 @@ TEST_F(SharedSocketVerbs, HearOfItsLossAtOnce) {
   EXPECT_EQ(application_.disconnect(), failed(KXRC_CONNECTION_BROKEN));
 }
 
+void expectRoundTrip(const standin::QueueManager& queueManager) {
+  Application application(queueManager);
+  ASSERT_EQ(application.connect(shares), done);
+  KXHOBJ queue = KXHOBJ_NONE;
+  ASSERT_EQ(application.open("ORDERS", KXOO_INPUT_SHARED | KXOO_OUTPUT, &queue), done);
+  ASSERT_EQ(application.put(queue, "one tea"), done);
+  std::string received(100, '\0');
+  EXPECT_EQ(application.get(queue, &received), done);
+  EXPECT_EQ(received, "one tea");
+  EXPECT_EQ(application.disconnect(), done);
+}
+
+// They would send messages ahead on a shared socket.
+TEST(PartnersWithoutDirectGets, ServeGetsAllTheSame) {
+  for (const int level : {12, 10, 9, 8}) {
+    SCOPED_TRACE(level);
+    standin::QueueManager queueManager({.level = level});
+    queueManager.defineQueue("ORDERS");
+    expectRoundTrip(queueManager);
+    EXPECT_EQ(queueManager.problems(), "");
+  }
+}
+
+TEST(PartnersWithoutDirectGets, AreMadeByTheEnvironment) {
+  setenv("KX_NOSYNCGET", "1", 1);
+  standin::QueueManager queueManager;
+  queueManager.defineQueue("ORDERS");
+  expectRoundTrip(queueManager);
+}
+
 }  // namespace
