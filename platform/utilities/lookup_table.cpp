@@ -135,4 +135,12 @@ void zutLookupFree(LookupTable* table) {
   delete table;
 }
 
+LookupTableHold::LookupTableHold(LookupTable* table) : table_(table) {
+  table_->Lock.lock();
+}
+
+LookupTableHold::~LookupTableHold() {
+  table_->Lock.unlock();
+}
+
 }  // namespace kx

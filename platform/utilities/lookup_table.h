@@ -47,4 +47,16 @@ ResultCode zutLookupMove(LookupTable* table, LookupEntry* entry, std::int32_t ne
 ResultCode zutLookupIterate(LookupTable* table, LookupWalk walk, LookupVisitor visit, void* argument);
 void zutLookupFree(LookupTable* table);
 
+// Keeps other threads' walks and look-ups out, for a change to what the records of the table share with them.
+class LookupTableHold {
+ public:
+  explicit LookupTableHold(LookupTable* table);
+  ~LookupTableHold();
+  LookupTableHold(const LookupTableHold&) = delete;
+  LookupTableHold& operator=(const LookupTableHold&) = delete;
+
+ private:
+  LookupTable* table_;
+};
+
 }  // namespace kx

@@ -2,6 +2,7 @@
 
 #include <cstring>
 #include <new>
+#include <utility>
 
 #include "lib/client/readahead/read_ahead.h"
 #include "platform/channel/thread_work_area.h"
@@ -132,6 +133,11 @@ void rccFreeObjectHandles(Work* work, RKXC* connection) {
     return false;
   };
   zutLookupIterate(connection->ObjectHandles, LookupWalk::locked, freeOne, work);
+}
+
+ProxyQueue* rccExchangeProxyQueue(RKXC* connection, RMOH* object, ProxyQueue* queue) {
+  const LookupTableHold hold(connection->ObjectHandles);
+  return std::exchange(object->Proxy, queue);
 }
 
 RMOH* newObjectHandle() {

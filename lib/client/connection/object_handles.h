@@ -26,6 +26,11 @@ void rccMoveObjectHandle(RKXC* connection, LookupEntry* entry, RMOH* object, std
 // Every handle of the connection, with what it owns.
 void rccFreeObjectHandles(Work* work, RKXC* connection);
 
+// Gives the object another queue for messages that are sent ahead, or none, and answers the one it had. The
+// socket's thread finds the queue through the table to wake its reader: one that is freed must have left
+// first.
+ProxyQueue* rccExchangeProxyQueue(RKXC* connection, RMOH* object, ProxyQueue* queue);
+
 RMOH* newObjectHandle();  // none when there is no storage
 void freeObjectHandle(RMOH* object);
 

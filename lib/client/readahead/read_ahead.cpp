@@ -1,7 +1,5 @@
 #include "lib/client/readahead/read_ahead.h"
 
-#include <utility>
-
 #include "lib/client/connection/object_handles.h"
 #include "lib/client/conversation/conversation_results.h"
 #include "lib/client/flows/exchange_engine.h"
@@ -26,8 +24,8 @@ void rpqDeleteProxyQueue(Work*, ProxyQueue* queue) {
 
 void rpqWakeReader(ProxyQueue*) {}
 void rpqMoveProxyQueue(ProxyQueue*, CONV*) {}
-void rpqSetReadAhead(Work*, ProxyQueue* queue, RMOH* object) {
-  object->Proxy = queue;
+void rpqSetReadAhead(Work* work, ProxyQueue* queue, RMOH* object) {
+  rccExchangeProxyQueue(work->CurrentConnection, object, queue);
 }
 
 std::int32_t rmaDataReceived(Work*, CONV*, std::uint32_t, std::uint32_t, char*) {
@@ -50,7 +48,7 @@ void rpqClose(Work* work, RMOH* object, std::int32_t closeOptions, std::int32_t*
       .Type = requestClose, .ObjectHandle = &object->ClientHandle, .CloseOptions = closeOptions};
   rcafCallQMgr(work, work->CurrentConnection, nullptr, request, compCode, reason);
   if (*compCode == KXCC_FAILED) return;
-  rpqDeleteProxyQueue(work, std::exchange(object->Proxy, nullptr));
+  rpqDeleteProxyQueue(work, rccExchangeProxyQueue(work->CurrentConnection, object, nullptr));
   rccDeleteObjectHandle(work->CurrentConnection, object, compCode, reason);
   if ((object->Flags & objectLogicallyDeleted) == 0) freeObjectHandle(object);
 }
