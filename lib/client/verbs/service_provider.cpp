@@ -24,7 +24,11 @@ constexpr VerbKind messageServiceVerb{.function = 855, .history = 0x37, .byPolic
 
 bool offersService(VerbFrame& verb) {
   if (!isAvailable(verb)) return false;
-  if ((verb.work->pSess->CapabilityFlags2 & capability2ServiceProvider) == 0) verb.fail(KXRC_NOT_SUPPORTED);
+  const RSES* session = verb.work->pSess;
+  if (session == nullptr)
+    verb.fail(KXRC_CONNECTION_BROKEN);
+  else if ((session->CapabilityFlags2 & capability2ServiceProvider) == 0)
+    verb.fail(KXRC_NOT_SUPPORTED);
   return !verb.failed();
 }
 

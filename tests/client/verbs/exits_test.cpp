@@ -10,7 +10,7 @@
 #include <thread>
 
 #include "platform/utilities/message_protection_hooks.h"
-#include "tests/client/verbs/application.h"
+#include "tests/client/verbs/every_verb.h"
 
 namespace {
 
@@ -314,6 +314,29 @@ TEST_F(ApiExitsOfFurtherVerbs, MayCarryEachOutThemselves) {
   }
   for (const Step step : {Step::inquire, Step::set, Step::status, Step::subscribe, Step::subscriptionRequest})
     EXPECT_EQ(queueManager_.requests(step), 0);
+}
+
+void exitInPlaceOfConnects(KXAXP* parameters, KXAXC*, std::int32_t* compCode, std::int32_t* reason) {
+  if (parameters->Phase != KXAXPH_END)
+    KXXEP(parameters->ConfigHandle, KXAXPH_BEFORE, KXAXV_CONN,
+          reinterpret_cast<KXEntryPoint>(static_cast<KXConnExit>(suppress)), compCode, reason);
+}
+
+class ConnectsByAnExit : public ApiExits {
+ protected:
+  void SetUp() override {}
+};
+
+// Nobody is behind such a connection but the exit.
+TEST_F(ConnectsByAnExit, LeadToNoQueueManager) {
+  setenv("KXCLNTCF", directory_.file("client.ini").c_str(), 1);
+  configure(exitInPlaceOfConnects);
+  for (const VerbCall& verb : everyVerb()) {
+    SCOPED_TRACE(verb.name);
+    ASSERT_EQ(application_.connect(), done);
+    EXPECT_EQ(verb.call(application_, 1).compCode, KXCC_FAILED);
+    application_.disconnect();
+  }
 }
 
 // Protects messages by a prefix, once an object was opened that needs it.
