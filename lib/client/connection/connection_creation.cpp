@@ -67,11 +67,12 @@ ThreadConnections lookAtThread(const Work* work, const char* qmName, bool transa
 // ---- Using one of them again ----
 
 // Leaves nothing of the broken connection but its identity and its conversion setting.
-void startAfresh(Work* work, RKXC* connection) {
+void startAfresh(Work* work, RKXC* connection, std::uint32_t connectOptions) {
   rccReleaseFailedSession(work, connection);
   rccReleaseSessionLocked(work, connection);
   rccFreeObjectHandles(work, connection);
   connection->Flags &= connClientConversion;
+  connection->ConnectOptions = connectOptions;
   connection->ReconnectStatus = 0;
   connection->Reconnect = {};
   connection->Tags = {};
@@ -79,8 +80,8 @@ void startAfresh(Work* work, RKXC* connection) {
   connection->Rmid = -1;
 }
 
-RKXC* useAgain(Work* work, RKXC* connection, bool transactionOpen, bool* needsConnecting,
-               std::int32_t* compCode, std::int32_t* reason) {
+RKXC* useAgain(Work* work, RKXC* connection, std::uint32_t connectOptions, bool transactionOpen,
+               bool* needsConnecting, std::int32_t* compCode, std::int32_t* reason) {
   const std::uint32_t flags = connection->Flags;
   const bool broken = (flags & connBroken) != 0 && (flags & connReconnecting) == 0;
   if (!broken && (flags & (connEstablished | connTransactionOpen)) == 0)
@@ -92,7 +93,7 @@ RKXC* useAgain(Work* work, RKXC* connection, bool transactionOpen, bool* needsCo
   if (broken && transactionOpen) {
     refuse(KXRC_CONNECTION_BROKEN, compCode, reason);
   } else if (broken) {
-    startAfresh(work, connection);
+    startAfresh(work, connection, connectOptions);
     *needsConnecting = true;
   } else if ((flags & connEstablished) != 0) {
     *compCode = KXCC_WARNING;
@@ -219,7 +220,8 @@ RKXC* rccCreateConnection(Work* work, const char qmName[48], std::uint32_t conne
   }
 
   if (connection != nullptr) {
-    connection = useAgain(work, connection, transactionOpen, needsConnecting, compCode, reason);
+    connection =
+        useAgain(work, connection, connectOptions, transactionOpen, needsConnecting, compCode, reason);
   } else {
     try {
       connection = makeConnection(work, qmName, connectOptions, releaseToken, compCode, reason);

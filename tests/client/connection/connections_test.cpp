@@ -77,10 +77,12 @@ TEST(Connections, StartAfreshOnceBroken) {
     const ExitContextScope context(work, connection);
     EXPECT_EQ(create(work, boundToThread).outcome, failed(KXRC_CALL_IN_PROGRESS));
   }
-  const Created again = create(work, boundToThread);
+  constexpr std::uint32_t newOptions = boundToThread | KXCNO_NO_CONVERSATION_SHARING;
+  const Created again = create(work, newOptions);
   EXPECT_EQ(again.outcome, done);
   EXPECT_EQ(again.record, connection);
   EXPECT_TRUE(again.needsConnecting);
+  EXPECT_EQ(connection->ConnectOptions, newOptions);
   EXPECT_EQ(connection->Flags, connClientConversion);
   EXPECT_EQ(connection->pSess, nullptr);
   EXPECT_EQ(connection->Reconnect.Reason, KXRC_NONE);
