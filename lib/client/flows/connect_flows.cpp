@@ -113,10 +113,9 @@ void connectFlow(VerbCall& call) {
 }
 
 void disconnectFlow(VerbCall& call) {
-  if (call.session->ProtocolLevel < levelOfDisconnect) return;
-  if (!sendRequest(call, {})) return;
-  ReplyReader reply(call);
-  if (reply.finish()) call.session->Flags |= sessionDisconnected;
+  const bool isKnown = call.session->ProtocolLevel >= levelOfDisconnect;
+  if (isKnown && !(sendRequest(call, {}) && ReplyReader(call).finish())) return;
+  call.session->Flags |= sessionDisconnected;
 }
 
 }  // namespace kx

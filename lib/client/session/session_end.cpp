@@ -54,6 +54,8 @@ void endCommsTrace(Work* work, const ChannelDefinition* definition, const char* 
 
 std::int32_t endConversation(Work* work, const char* channelName) {
   RSES* session = work->pSess;
+  // What is pending after a disconnect went wrong on another connection of the thread.
+  if ((session->Flags & sessionDisconnected) != 0) work->Error = {};
   const RERR cause = work->Error;
   auto result = partnerListens(*session) ? sendFinalStatus(work) : 0;
   // Why the session ends matters more than what goes wrong meanwhile.

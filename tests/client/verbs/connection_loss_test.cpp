@@ -1,4 +1,5 @@
 // A queue manager that goes away in the middle of a verb.
+#include "lib/client/flows/protocol.h"
 #include "tests/client/verbs/every_verb.h"
 
 namespace {
@@ -39,6 +40,21 @@ TEST_F(LateLoss, LeavesNoConnectionBehindADisconnect) {
   EXPECT_EQ(application_.disconnect(), failed(KXRC_CONNECTION_BROKEN));
   EXPECT_EQ(application_.hconn, KXHCONN_NONE);
   EXPECT_EQ(application_.connect(), done);
+}
+
+// Its last word to a partner is about their own connection.
+TEST_F(LateLoss, OfOneConnectionIsNothingToThePartnerOfAnother) {
+  standin::QueueManager second({.conversationsPerSocket = 0});
+  Application other(second);
+  ASSERT_EQ(other.connect(KXCNO_HANDLE_SHARE_NO_BLOCK), done);
+  queueManager_.failNext(Step::commit, {.close = Close::beforeProcessing});
+  EXPECT_EQ(application_.commit(), failed(KXRC_CONNECTION_BROKEN));
+  EXPECT_EQ(other.disconnect(), done);
+
+  EXPECT_TRUE(second.waitUntil([](const standin::Counters& now) { return now.sockets == 0; }));
+  const standin::Bytes last = second.lastRequest(Step::sessionEnd);
+  ASSERT_EQ(last.size(), kx::tshLength);
+  EXPECT_EQ(last[kx::tshFlags1], kx::flowClose);
 }
 
 }  // namespace
