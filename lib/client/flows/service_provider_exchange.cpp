@@ -19,9 +19,12 @@ constexpr std::size_t structuresPlace = verbHeaderLength + 3 * sizeof(std::int32
 
 // False when the structures do not fit into the one segment.
 bool writeRequest(SegmentWriter& request, const VerbCall& call, const SpiBlocks& blocks) {
-  const std::int32_t answerLength = std::max(blocks.in.length, blocks.out.length);
+  const bool isFilled = call.session->ConvPerSocket != 0;
+  std::size_t length = structuresPlace + blocks.inOut.length + blocks.in.length;
+  if (isFilled) length = (length + 3) & ~std::size_t{3};
+  const std::size_t replyLength = structuresPlace + blocks.inOut.length + blocks.out.length;
   writeSegmentHeader(request, requestSpi, flowSingle | flowAnswerExpected, call.session->LocalCcsid);
-  request.u32BigEndian(static_cast<std::uint32_t>(structuresPlace + blocks.inOut.length + answerLength));
+  request.u32BigEndian(static_cast<std::uint32_t>(std::max(length, replyLength)));
   request.s32(KXCC_OK);
   request.s32(KXRC_NONE);
   request.s32(call.serverHandle);
@@ -30,7 +33,7 @@ bool writeRequest(SegmentWriter& request, const VerbCall& call, const SpiBlocks&
   request.s32(blocks.out.length);
   request.raw(blocks.inOut.data, static_cast<std::size_t>(blocks.inOut.length));
   request.raw(blocks.in.data, static_cast<std::size_t>(blocks.in.length));
-  if (call.session->ConvPerSocket != 0) request.align4();
+  if (isFilled) request.align4();
   return request.complete();
 }
 

@@ -21,6 +21,7 @@ namespace {
 constexpr std::uint32_t smallestTransmission = 1024;
 constexpr std::uint32_t messageHeaderRoom = 476;  // of a message that must fit into one segment
 constexpr std::uint8_t lowestClientLevel = 2;
+constexpr std::uint8_t levelOfAlgorithms = 13;  // that protect passwords
 constexpr std::int32_t keyResetCountRefused = 2409;
 constexpr std::uint8_t emptyChoice = 0xFF;
 constexpr std::string_view placeholderName = "+QMNAME+";
@@ -100,14 +101,14 @@ bool isAcceptable(const Work* work, std::uint16_t algorithm, std::uint8_t level)
   if (algorithm != protectionNone) return false;
   const auto setting = work->Configuration.PasswordProtection;
   return setting == PasswordProtectionSetting::optional ||
-         (setting == PasswordProtectionSetting::compatible && level < 13);
+         (setting == PasswordProtectionSetting::compatible && level < levelOfAlgorithms);
 }
 
 std::int32_t settlePasswordProtection(Work* work, const Answer& answer) {
   RSES* session = work->pSess;
   if ((session->Flags & sessionPasswordProtection) == 0) return 0;
   const auto algorithm = answer.data.PasswordProtection[0];
-  if (answer.level < 13)
+  if (answer.level < levelOfAlgorithms)
     xtr_parms("Server needs ProtAlg %u (old FAP level %u)", algorithm, answer.level);
   else
     xtr_parms("Server chose ProtAlg %u (FAP level %u)", algorithm, answer.level);
@@ -152,7 +153,7 @@ std::int32_t checkRefusals(Work* work, const Answer& answer) {
   if ((data.ErrorFlags3 & keyResetRefused) != 0)
     return refuse(work, partnerFoundError, keyResetCountRefused,
                   static_cast<std::uint32_t>(data.SSLResetCount));
-  if ((data.ErrorFlags4 & algorithmsRefused) == 0) return 0;
+  if ((data.ErrorFlags4 & algorithmsRefused) == 0 || answer.level < levelOfAlgorithms) return 0;
   xtr_parms("ProtAlg list rejected by peer");
   return reportProtectionFailure(work);
 }
@@ -193,7 +194,7 @@ void lowerLevel(RSES* session, std::uint8_t level) {
   session->ProtocolLevel = level;
   session->CapabilityFlags2 &= capabilities2At(level);
   session->CapabilityFlags3 &= capabilities3At(level);
-  if (level < 13) {
+  if (level < levelOfAlgorithms) {
     session->PasswordProtection = protectionNone;
     xtr_parms("ProtAlg not required for backlevel FAP");
   }

@@ -43,6 +43,15 @@ TEST_F(ServiceProviderTest, TheOutputStructureIsFilled) {
   EXPECT_EQ(queueManager.problems(), "");
 }
 
+TEST_F(ServiceProviderTest, ARequestIsFilledOnASharedSocket) {
+  session.session.ConvPerSocket = 10;
+  input.length = 61;
+  call();
+  const auto request = queueManager.lastRequest(standin::Step::serviceProvider);
+  EXPECT_EQ(request.size(), 132U);
+  EXPECT_EQ(request[kx::apiCallLength + 3], 132);
+}
+
 TEST_F(ServiceProviderTest, WhatCannotBeSentIsRefused) {
   EXPECT_EQ(call(9), KXRC_NOT_SUPPORTED);
   output.version = 2;

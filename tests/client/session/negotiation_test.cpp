@@ -78,7 +78,7 @@ TEST_F(Negotiation, LowersTheProposalWhereThePartnerSaysSo) {
        [](auto&, auto& second) { return second.headerCompression[0] == 8; }},
       {"a higher level", [](auto& data) { data.errors1 = 0x08, data.level = 200; },
        [](auto&, auto& second) { return second.level == 13; }},
-      {"level 11", [](auto& data) { data.errors1 = 0x08, data.level = 11; },
+      {"level 11", [](auto& data) { data.errors1 = 0x08, data.level = 11, data.errors4 = 0x10; },
        [](auto&, auto& second) { return second.level == 11 && second.capabilities3 == 0; }},
       {"level 3", [](auto& data) { data.errors1 = 0x08, data.level = 3; },
        [](auto&, auto& second) { return second.level == 3 && second.capabilities2 == 0x02; }},
