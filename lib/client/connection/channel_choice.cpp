@@ -74,9 +74,14 @@ std::vector<rcafCHANNELENTRY*> rcafSelectChannels(const Work* work, const rcafCH
 rcafCHANNELENTRY* rcafFindSpecificChannel(const rcafCHANNELLIST& list, const char name[20]) {
   const auto wanted = fieldText(name, sizeof KXCD::ChannelName);
   xtr_parms("ChannelName: '%-.*s'", static_cast<int>(wanted.size()), wanted.data());
-  for (const auto* candidates : {&list.Alphabetical, &list.Weighted})
-    for (rcafCHANNELENTRY* candidate : *candidates)
-      if (fieldText(candidate->Definition.Cd.ChannelName) == wanted) return candidate;
+  for (const auto* candidates : {&list.Alphabetical, &list.Weighted}) {
+    for (rcafCHANNELENTRY* candidate : *candidates) {
+      if (fieldText(candidate->Definition.Cd.ChannelName) != wanted) continue;
+      xtr_parms("Specific channel found in %s list",
+                candidates == &list.Weighted ? "weighted" : "alphabetical");
+      return candidate;
+    }
+  }
   return nullptr;
 }
 

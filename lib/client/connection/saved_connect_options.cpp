@@ -9,6 +9,7 @@
 #include "lib/client/connection/connect_options.h"
 #include "platform/channel/channel_environment.h"
 #include "platform/common/host_services.h"
+#include "platform/common/trace.h"
 #include "platform/utilities/structure_lengths.h"
 
 namespace kx {
@@ -47,6 +48,8 @@ std::int32_t copyDefinition(Work* work, SavedConnectOptions* saved) {
     std::ranges::copy(given->ChannelName, cd.ChannelName);
     return 0;
   }
+  xtr_parms("Copying KXCD (%p) v(%d) to KXCD (%p)", static_cast<const void*>(given), given->Version,
+            static_cast<void*>(&cd));
   cd = wholeCopy(*given, cd);
   if (rcdCheckChannelDef(work, &cd) != 0) return KXRC_CHANNEL_DEFINITION_INVALID;
   ownExits(saved, cd.MsgExitsDefined, cd.MsgExitPtr, cd.MsgUserDataPtr);
@@ -108,6 +111,8 @@ SavedConnectOptions::~SavedConnectOptions() {
 std::int32_t rcafCopyConnectOptions(Work* work, RKXC* connection, const KXCNO& options) {
   rcafFreeSavedConnectOptions(connection);
   auto saved = std::make_unique<SavedConnectOptions>(options);
+  xtr_parms("Copying CNO (%p) v(%d) to CNO (%p)", static_cast<const void*>(&options), options.Version,
+            static_cast<void*>(&saved->Options));
   std::int32_t reason = copyDefinition(work, saved.get());
   if (reason == 0) reason = copyTlsOptions(saved.get());
   if (reason == 0) reason = copySecurityParms(saved.get());

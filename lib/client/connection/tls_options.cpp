@@ -102,6 +102,9 @@ void copyRecord(const KXAIR& given, TlsOptions* copy) {
   record.Version = KXAIR_LAST_VERSION;
   record.LdapUserNamePtr = name.empty() ? nullptr : name.data();
   record.LdapUserNameOffset = 0;
+  if (given.LdapUserNameOffset != 0)
+    xtr_parms("Converted LDAP user offset %d to pointer %p", given.LdapUserNameOffset,
+              static_cast<const void*>(record.LdapUserNamePtr));
 }
 
 bool sameRecord(const KXAIR& left, const KXAIR& right) {
@@ -160,6 +163,7 @@ std::int32_t rccvCopySCO(const KXSCO& given, std::unique_ptr<TlsOptions>* copy) 
     if (reason != 0) return trace.result(reason);
     options->Options.AuthInfoRecPtr = options->Records.data();
   }
+  xtr_parms("Output KXSCO @ %p", static_cast<const void*>(&options->Options));
   traceOptions("Output KXSCO", options->Options);
   *copy = std::move(options);
   return 0;
@@ -176,6 +180,7 @@ std::int32_t rccvCopyAIRs(const KXAIR* first, std::int32_t count, TlsOptions* co
   copy->LdapUserNames.reserve(count);
   record = first;
   for (std::int32_t i = 0; i < count; ++i, record = next(record)) copyRecord(*record, copy);
+  xtr_parms("Output KXAIR array @ %p", static_cast<const void*>(copy->Records.data()));
   return 0;
 }
 
