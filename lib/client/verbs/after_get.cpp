@@ -19,10 +19,9 @@ bool isConvertedByExit(VerbFrame& verb, GetCall& get) {
 }
 
 void convert(VerbFrame& verb, GetCall& get) {
+  if (!get.convertsHere || (get.gmo->Options & KXGMO_CONVERT) == 0) return;
   const bool acceptsTruncated = (get.gmo->Options & KXGMO_ACCEPT_TRUNCATED) != 0;
-  if (!get.convertsHere || (get.gmo->Options & KXGMO_CONVERT) == 0 ||
-      (*get.dataLength > get.bufferLength && !acceptsTruncated))
-    return;
+  if (*get.dataLength > get.bufferLength && !acceptsTruncated) return;
 
   const std::int32_t ccsid = get.ccsid != KXCCSID_PROCESS ? get.ccsid : verb.work->pSess->LocalCcsid;
   std::int32_t length = *get.dataLength;

@@ -283,6 +283,9 @@ void exitAroundFurtherVerbs(KXAXP* parameters, KXAXC*, std::int32_t*, std::int32
   standAround<KXSubrqExit>(parameters->ConfigHandle, KXAXV_SUBRQ);
   standAround<KXCbExit>(parameters->ConfigHandle, KXAXV_CB);
   standAround<KXCtlExit>(parameters->ConfigHandle, KXAXV_CTL);
+  standAround<KXPutExit>(parameters->ConfigHandle, KXAXV_PUT);
+  standAround<KXPut1Exit>(parameters->ConfigHandle, KXAXV_PUT1);
+  standAround<KXGetExit>(parameters->ConfigHandle, KXAXV_GET);
 }
 
 class ApiExitsOfFurtherVerbs : public ApiExits {
@@ -290,6 +293,7 @@ class ApiExitsOfFurtherVerbs : public ApiExits {
   void prepare() override { configure(exitAroundFurtherVerbs); }
 };
 
+// Also without arguments that the verb would insist on.
 TEST_F(ApiExitsOfFurtherVerbs, MayCarryEachOutThemselves) {
   const KXHCONN hconn = application_.hconn;
   KXSTS status = KXSTS_DEFAULT;
@@ -303,6 +307,9 @@ TEST_F(ApiExitsOfFurtherVerbs, MayCarryEachOutThemselves) {
       [&](auto... answer) { KXSUBRQ(hconn, queue_, KXSR_ACTION_PUBLICATION, nullptr, answer...); },
       [&](auto... answer) { KXCB(hconn, KXOP_REGISTER, nullptr, queue_, nullptr, nullptr, answer...); },
       [&](auto... answer) { KXCTL(hconn, KXOP_START, nullptr, answer...); },
+      [&](auto... answer) { KXPUT(hconn, queue_, nullptr, nullptr, 0, nullptr, answer...); },
+      [&](auto... answer) { KXPUT1(hconn, nullptr, nullptr, nullptr, 0, nullptr, answer...); },
+      [&](auto... answer) { KXGET(hconn, queue_, nullptr, nullptr, 0, nullptr, nullptr, answer...); },
   };
   int called = 0;
   for (const auto& verb : verbs) {
