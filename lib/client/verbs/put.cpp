@@ -63,7 +63,7 @@ void put(VerbFrame& verb, PutArguments& put) {
                       .PutBufferCount = 1};
   bool servedLocally = false;
   exchange(verb, request, &servedLocally);
-  if (!servedLocally && isReconnected(verb)) decideInterruptedPut(verb, inSyncpoint, *put.md, &put.hobj);
+  if (!servedLocally && isReconnected(verb)) decideInterruptedPut(verb, inSyncpoint, put.md, &put.hobj);
 }
 
 void put1(VerbFrame& verb, Put1Arguments& put) {
@@ -82,7 +82,7 @@ void put1(VerbFrame& verb, Put1Arguments& put) {
                       .PutBuffers = &buffer,
                       .PutBufferCount = 1};
   exchange(verb, request);
-  if (isReconnected(verb)) decideInterruptedPut(verb, inSyncpoint, *put.md, nullptr);
+  if (isReconnected(verb)) decideInterruptedPut(verb, inSyncpoint, put.md, nullptr);
 }
 
 // ---- Trace ----

@@ -31,15 +31,18 @@ TEST_F(UnitsOfWork, ThatAreLostHaveToBeEndedBeforeTheNextOne) {
 
 // The connection broke in the middle of a put and is back.
 TEST_F(UnitsOfWork, AndPersistenceDecideWhatAnInterruptedPutAnswers) {
-  const auto outcome = [&](bool inSyncpoint, std::int32_t persistence, const KXHOBJ* hobj) {
+  const auto outcomeOf = [&](bool inSyncpoint, const KXMD* md, const KXHOBJ* hobj) {
     Answer answer = done;
     kx::VerbFrame verb{kx::VerbKind{}, &answer.compCode, &answer.reason};
     verb.work = kx::xihQueryThreadEntry2()->workArea;
     verb.connection = &connection();
-    KXMD md = KXMD_DEFAULT;
-    md.Persistence = persistence;
     kx::decideInterruptedPut(verb, inSyncpoint, md, hobj);
     return answer;
+  };
+  const auto outcome = [&](bool inSyncpoint, std::int32_t persistence, const KXHOBJ* hobj) {
+    KXMD md = KXMD_DEFAULT;
+    md.Persistence = persistence;
+    return outcomeOf(inSyncpoint, &md, hobj);
   };
   queueManager_.defineQueue("PERSISTENT", {.defaultPersistence = KXPER_PERSISTENT});
   KXHOBJ persistent;
@@ -53,6 +56,7 @@ TEST_F(UnitsOfWork, AndPersistenceDecideWhatAnInterruptedPutAnswers) {
   EXPECT_EQ(outcome(false, KXPER_AS_Q_DEF, &persistent), failed(KXRC_OUTCOME_UNKNOWN));
   EXPECT_EQ(outcome(false, KXPER_AS_Q_DEF, &unknown), failed(KXRC_OUTCOME_UNKNOWN));
   EXPECT_EQ(outcome(false, KXPER_AS_Q_DEF, nullptr), failed(KXRC_OUTCOME_UNKNOWN));
+  EXPECT_EQ(outcomeOf(false, nullptr, &queue_), failed(KXRC_MESSAGE_DESCRIPTOR_INVALID));
 }
 
 TEST_F(UnitsOfWork, BeginByThemselvesWithOneKindOfQueueManager) {
