@@ -35,7 +35,7 @@ bool offersService(VerbFrame& verb) {
 bool checkStructures(VerbFrame& verb, const ServiceRequest& request) {
   constexpr char none = '-';
   constexpr std::string_view letters = "QPGASRBU--NODC";  // of the types from 1 on
-  const auto index = static_cast<std::size_t>(request.type - 1);
+  const std::size_t index = static_cast<std::size_t>(request.type) - 1;
   const auto isNamed = [&](const void* structure, char direction) {
     const char name[]{'S', 'P', letters[index], direction};
     return std::memcmp(structure, name, sizeof name) == 0;

@@ -191,7 +191,7 @@ TEST_F(ServiceProvider, AnswersSomeRequestsItself) {
 TEST_F(ServiceProvider, RefusesWhatIsNoRequest) {
   Block inOut("SPQU", 12), in("SPQI", 12), out("SPQO", 12);
   EXPECT_EQ(ask(query, nullptr, inOut, in, out), done);
-  for (const std::int32_t type : {-1, 0, 9, 10, 15})
+  for (const std::int32_t type : {INT32_MIN, -1, 0, 9, 10, 15})
     EXPECT_EQ(ask(type, nullptr, inOut, in, out), failed(KXRC_NOT_SUPPORTED)) << type;
   EXPECT_EQ(ask(putMessage, &queue_, inOut, in, out), failed(KXRC_SPI_STRUCTURE_MISMATCH));
   Answer answer;
