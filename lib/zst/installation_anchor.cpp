@@ -122,7 +122,7 @@ void zswSaveInstallation(EntryPointType type, const KXIEP* entryPoints, std::int
                          std::int32_t* reason) {
   FunctionTrace trace(componentEntry, anchorFunctionSaveInstallation);
   const std::int32_t identifier = xihProcess.installationId;
-  xtr_parms("Identifier: %d, Type: %u, pEntryPoints: %p", identifier, type,
+  xtr_parms("Identifier: %d, Type: %u, pEntryPoints: %p, SetClientInstallation: TRUE", identifier, type,
             static_cast<const void*>(entryPoints));
   ZswAnchor* anchor = anchorInUse;
   zswINSTALL* installation = thisInstallation(anchor);

@@ -47,13 +47,8 @@ zswXA_INFO* makeRecord(int rmid, const EntryAnchor* switches, bool eightByteFiel
   return info;
 }
 
-}  // namespace
-
-const zswXA_INFO* zswGetXASwitch(int rmid, bool dynamicRegistration, bool eightByteFields, int* xaCode) {
-  const FunctionTrace trace(componentEntry, anchorFunctionGetXaSwitch);
-  xtr_parms("rmid: %d, Identifier: %d, Type: %u", rmid, xihProcess.installationId, clientEntryPoints);
-  ZswAnchor* anchor = anchorInUse;
-  if (anchor == nullptr) return nullptr;
+const zswXA_INFO* bindSwitch(ZswAnchor* anchor, int rmid, bool dynamicRegistration, bool eightByteFields,
+                             int* xaCode) {
   const AnchorHold hold(anchorLock, anchor);
   if (!hold) return refuse(XAER_RMERR, "No lock", xaCode);
 
@@ -75,6 +70,18 @@ const zswXA_INFO* zswGetXASwitch(int rmid, bool dynamicRegistration, bool eightB
   if (info == nullptr) return refuse(XAER_RMERR, "No storage", xaCode);
   info->pNext = anchor->pXAInfo;
   anchor->pXAInfo = info;
+  return info;
+}
+
+}  // namespace
+
+const zswXA_INFO* zswGetXASwitch(int rmid, bool dynamicRegistration, bool eightByteFields, int* xaCode) {
+  const FunctionTrace trace(componentEntry, anchorFunctionGetXaSwitch);
+  xtr_parms("rmid: %d, Identifier: %d, Type: %u", rmid, xihProcess.installationId, clientEntryPoints);
+  ZswAnchor* anchor = anchorInUse;
+  if (anchor == nullptr) return nullptr;
+  const zswXA_INFO* info = bindSwitch(anchor, rmid, dynamicRegistration, eightByteFields, xaCode);
+  xtr_parms("pXAInfo: %p", static_cast<const void*>(info));
   return info;
 }
 

@@ -223,13 +223,13 @@ std::int32_t rcffCheckAsyncPut(VerbCall& put, const PutMsgRecords& records, bool
   const std::uint8_t level = put.session->ProtocolLevel;
   if (level < levelOfAsynchronousPuts) {
     xtr_parms("FAP <%d> Queue Manager. Disallowing any sync/async options", level);
-    return options & ~responseOptions;
-  }
-  if ((options & responseOptions) == responseOptions) {
+    options &= ~responseOptions;
+  } else if ((options & responseOptions) == responseOptions) {
     put.refuse(KXRC_OPTIONS_INVALID);
     return options;
+  } else {
+    options = settleResponse(put);
   }
-  options = settleResponse(put);
   *asynchronous = (options & KXPMO_ASYNC_RESPONSE) != 0;
   if (*asynchronous) {
     const bool toList = (put.object != nullptr ? put.object->RecsPresent : records.Count) > 0;

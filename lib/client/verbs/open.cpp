@@ -81,7 +81,7 @@ void rreqKXOPEN(KXHCONN hconn, KXOD* od, LPOO* options, KXHOBJ* hobj, std::int32
     hookAfter(verb, messageProtectionHooks.skxxOpenAfter,
               arguments.forHookAfter(&verb.connection->ProtectionPolicy));
   exitsAfter(verb, zutCallApiExitsAfterOpen, arguments.forExits());
-  noteEnd(verb, hobj != nullptr ? *hobj : KXHOBJ_NONE);
+  noteEnd(verb, arguments.hobj != nullptr ? *arguments.hobj : KXHOBJ_NONE);
   if (traceIsOn()) traceEnd(verb, arguments, readable ? arguments.od : nullptr);
 }
 
