@@ -36,6 +36,13 @@ struct Put1Arguments {
 
 // ---- The work ----
 
+// After the exits, which may have brought the data.
+bool hasData(VerbFrame& verb, const void* data, std::int32_t length) {
+  if (data != nullptr || length <= 0) return true;
+  verb.fail(KXRC_BUFFER_MISSING);
+  return false;
+}
+
 // False when the message cannot go where its options want it.
 bool enterSyncpoint(VerbFrame& verb, const KXPMO* pmo, bool* inSyncpoint) {
   if (pmo == nullptr) {
@@ -52,7 +59,7 @@ void put(VerbFrame& verb, PutArguments& put) {
       !hookBefore(verb, messageProtectionHooks.skxxPutBefore, put.addresses()))
     return;
   bool inSyncpoint = false;
-  if (!enterSyncpoint(verb, put.pmo, &inSyncpoint)) return;
+  if (!hasData(verb, put.data, put.length) || !enterSyncpoint(verb, put.pmo, &inSyncpoint)) return;
 
   const PutBuffer buffer{put.data, put.length};
   VerbRequest request{.Type = requestPut,
@@ -72,7 +79,7 @@ void put1(VerbFrame& verb, Put1Arguments& put) {
       !hookBefore(verb, messageProtectionHooks.skxxPut1Before, put.addresses()))
     return;
   bool inSyncpoint = false;
-  if (!enterSyncpoint(verb, put.pmo, &inSyncpoint)) return;
+  if (!hasData(verb, put.data, put.length) || !enterSyncpoint(verb, put.pmo, &inSyncpoint)) return;
 
   const PutBuffer buffer{put.data, put.length};
   VerbRequest request{.Type = requestPut1,

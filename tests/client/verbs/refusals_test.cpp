@@ -35,11 +35,13 @@ TEST_F(Refusals, OfPutsComeBeforeAnythingIsSent) {
   KXOD od = queueNamed("Q");
   expectRefusals({
       {"length", [&](auto... answer) { KXPUT(hconn, queue_, &md, &pmo, -1, "x", answer...); }, 2005},
+      {"data", [&](auto... answer) { KXPUT(hconn, queue_, &md, &pmo, 1, nullptr, answer...); }, 2004},
       {"options", [&](auto... answer) { KXPUT(hconn, queue_, &md, nullptr, 1, "x", answer...); }, 2173},
       {"descriptor", [&](auto... answer) { KXPUT(hconn, queue_, nullptr, &pmo, 1, "x", answer...); }, 2026},
       {"object", [&](auto... answer) { KXPUT(hconn, queue_ + 1, &md, &pmo, 1, "x", answer...); }, 2019},
       {"connection", [&](auto... answer) { KXPUT(hconn + 2, queue_, &md, &pmo, 1, "x", answer...); }, 2018},
       {"length, put one", [&](auto... answer) { KXPUT1(hconn, &od, &md, &pmo, -1, "x", answer...); }, 2005},
+      {"data, put one", [&](auto... answer) { KXPUT1(hconn, &od, &md, &pmo, 1, nullptr, answer...); }, 2004},
       {"options, put one", [&](auto... answer) { KXPUT1(hconn, &od, &md, nullptr, 1, "x", answer...); },
        2173},
   });
