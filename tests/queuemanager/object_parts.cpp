@@ -66,7 +66,8 @@ ObjectParts readObject(FlowReader& request, int level) {
 ReplyWriter::Place writeObject(ReplyWriter& reply, const ObjectParts& object) {
   ReplyWriter::Place descriptor = reply.uncut(&object.descriptor, object.length);
   reply.bytes(object.objects.data(), object.objects.size() * sizeof(ObjectRecord));
-  reply.bytes(object.responses.data(), object.responses.size() * sizeof(ResponseRecord));
+  if (object.descriptor.responseRecOffset != 0)  // there was room for them in the request
+    reply.bytes(object.responses.data(), object.responses.size() * sizeof(ResponseRecord));
   reply.text(object.objectString);
   reply.text(object.selectionString);
   return descriptor;

@@ -187,11 +187,10 @@ bool isSyncpoint(const Core& core, std::int32_t options) {
 }
 
 void putOnQueues(Core& core, PutRequest& put, const Handle& to, UnitOfWork* unitOfWork) {
-  put.records.resize(to.queues.size());
   for (std::size_t i = 0; i < to.queues.size(); ++i) {
     if (!to.queues[i]) continue;
     auto message = std::make_shared<Message>();
-    message->descriptor = descriptorFor(core, put, put.records[i]);
+    message->descriptor = i < put.records.size() ? descriptorFor(core, put, put.records[i]) : put.descriptor;
     message->properties = put.properties;
     message->data = i + 1 < to.queues.size() ? put.data : std::move(put.data);
     core.queues.put(to.queues[i], std::move(message), unitOfWork);

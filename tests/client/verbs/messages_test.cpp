@@ -1,4 +1,5 @@
 // Messages that go out and come back.
+#include <cstring>
 #include <thread>
 
 #include "tests/client/verbs/application.h"
@@ -110,6 +111,73 @@ TEST_F(Messages, AreThereForOthersOnceTheirUnitOfWorkIsCommitted) {
   ASSERT_EQ(application_.backOut(), done);
   ASSERT_EQ(queueManager_.messages("Q").size(), 1U);
   EXPECT_EQ(queueManager_.messages("Q")[0].data, "kept");
+}
+
+// A list of three queues, of which the second one does not exist.
+class MessagesToAList : public VerbTest {
+ protected:
+  struct Record {
+    char msgId[24], correlId[24];
+  };
+
+  void prepare() override {
+    queueManager_.defineQueue("A");
+    queueManager_.defineQueue("B");
+  }
+  Answer openList(KXResponseRecord* responses) {
+    KXObjectRecord names[3]{{"A", ""}, {"NOWHERE", ""}, {"B", ""}};
+    KXOD od = queueNamed("");
+    od.Version = 2;
+    od.RecsPresent = 3;
+    od.ObjectRecPtr = names;
+    od.ResponseRecPtr = responses;
+    KXOPEN(application_.hconn, &od, KXOO_OUTPUT, &list_, &application_.answer.compCode,
+           &application_.answer.reason);
+    return application_.answer;
+  }
+  // Each message has the identifiers that its record tells the application.
+  void expectMessage(const char* queue, const Record& record) {
+    const auto messages = queueManager_.messages(queue);
+    ASSERT_FALSE(messages.empty()) << queue;
+    const auto& descriptor = messages.back().descriptor;
+    EXPECT_EQ(std::memcmp(descriptor.messageId, record.msgId, sizeof record.msgId), 0) << queue;
+    EXPECT_EQ(std::memcmp(descriptor.correlationId, record.correlId, sizeof record.correlId), 0) << queue;
+  }
+
+  KXHOBJ list_ = KXHOBJ_NONE;
+};
+
+TEST_F(MessagesToAList, HaveAnAnswerAndARecordForEachQueue) {
+  KXResponseRecord responses[3]{};
+  ASSERT_EQ(openList(responses), warned(KXRC_MULTIPLE_REASONS));
+  EXPECT_EQ(responses[0].CompCode, KXCC_OK);
+  EXPECT_EQ(responses[1].Reason, KXRC_OBJECT_NAME_UNKNOWN);
+  EXPECT_EQ(responses[2].CompCode, KXCC_OK);
+
+  for (const std::int32_t response : {KXPMO_SYNC_RESPONSE, KXPMO_ASYNC_RESPONSE}) {
+    SCOPED_TRACE(response);
+    Record records[3]{{"", "to A"}, {"", "to nobody"}, {"", "to B"}};
+    KXMD md = KXMD_DEFAULT;
+    md.Persistence = KXPER_NOT_PERSISTENT;
+    KXPMO pmo = putOptions(KXPMO_NO_SYNCPOINT | KXPMO_NEW_MSG_ID | response);
+    pmo.Version = 2;
+    pmo.RecsPresent = 3;
+    pmo.PutMsgRecFields = KXPMRF_MSG_ID | KXPMRF_CORREL_ID;
+    pmo.PutMsgRecPtr = records;
+    Answer answer;
+    KXPUT(application_.hconn, list_, &md, &pmo, 4, "data", &answer.compCode, &answer.reason);
+    EXPECT_EQ(answer, done);
+    ASSERT_EQ(application_.commit(), done);  // the queue manager has seen the put by now
+    expectMessage("A", records[0]);
+    expectMessage("B", records[2]);
+    EXPECT_NE(std::memcmp(records[0].msgId, records[2].msgId, sizeof records[0].msgId), 0);
+  }
+}
+
+TEST_F(MessagesToAList, NeedNoRoomForTheAnswers) {
+  EXPECT_EQ(openList(nullptr), warned(KXRC_MULTIPLE_REASONS));
+  EXPECT_EQ(application_.put(list_, "data"), done);
+  EXPECT_EQ(queueManager_.messages("B").size(), 1U);
 }
 
 }  // namespace
