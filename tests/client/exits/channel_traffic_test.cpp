@@ -1,6 +1,7 @@
 // Applications whose channel has send and receive exits, and a queue manager with their other ends.
 #include <gtest/gtest.h>
 
+#include <optional>
 #include <string>
 #include <thread>
 #include <vector>
@@ -35,6 +36,11 @@ void sealSegment(Bytes& segment) {
   segment.resize((segment.size() + 3) & ~std::size_t{3});
   scramble(segment);
   segment.insert(segment.end(), seal.begin(), seal.end());
+}
+
+std::optional<Bytes> answerSecurityExit(const Bytes& message) {
+  if (std::string(message.begin(), message.end()) != "hello") return {};
+  return Bytes{'h', 'i'};
 }
 
 std::string fixedFields(const std::vector<kx::ChannelExit>& exits, std::string kx::ChannelExit::*text,
@@ -106,9 +112,10 @@ class ChannelTraffic : public testing::Test {
 
   TemporaryDirectory directory;
   // Its segments leave room for the seal.
-  standin::QueueManager queueManager{{.maxSegmentSize = 32000,
-                                      .conversationsPerSocket = 10,
-                                      .exits = {.receive = unsealSegment, .send = sealSegment}}};
+  standin::QueueManager queueManager{
+      {.maxSegmentSize = 32000,
+       .conversationsPerSocket = 10,
+       .exits = {.security = answerSecurityExit, .receive = unsealSegment, .send = sealSegment}}};
   kx::ChannelDefinition definition = kx::defaultChannelDefinition();
 };
 
@@ -138,6 +145,8 @@ TEST_F(ChannelTraffic, RunsTheExitsAlsoAtTheSecondAddress) {
 
 TEST_F(ChannelTraffic, RunsTheExitsOfAChannelTable) {
   useExits("own");
+  setField(definition.Cd.SecurityExit, sampleExit("talking"));
+  setField(definition.Cd.SecurityUserData, "hello");
   setenv("KXCHLLIB", directory.path().c_str(), 1);
   setenv("KXCHLTAB", "table", 1);
   kx::Work work;
@@ -149,6 +158,7 @@ TEST_F(ChannelTraffic, RunsTheExitsOfAChannelTable) {
   Application application(queueManager);
   KXCONN("", &application.hconn, &application.answer.compCode, &application.answer.reason);
   ASSERT_EQ(application.answer, done);
+  EXPECT_EQ(queueManager.requests(Step::userIdentifier), 0) << "the security exits speak in its place";
   expectRoundTrips(&application);
   EXPECT_EQ(application.disconnect(), done);
 }

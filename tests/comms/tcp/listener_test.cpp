@@ -1,6 +1,27 @@
 #include "lib/comms/tcp/listener_starts.h"
+
+#include <dlfcn.h>
+#include <signal.h>
+#include <spawn.h>
+
 #include "lib/comms/tcp/tcp_transport.h"
 #include "tests/comms/tcp/listening_conversation.h"
+
+namespace {
+
+// Where programs are started from, in place of the directory that they are installed in.
+std::string programsDirectory;
+
+}  // namespace
+
+// Stands in for the C library's in this test program.
+extern "C" int posix_spawn(pid_t* process, const char* path, const posix_spawn_file_actions_t* actions,
+                           const posix_spawnattr_t* attributes, char* const arguments[],
+                           char* const environment[]) {
+  static const auto spawn = reinterpret_cast<decltype(&posix_spawn)>(dlsym(RTLD_NEXT, "posix_spawn"));
+  const std::string program = programsDirectory + std::string(path).substr(std::string(path).rfind('/'));
+  return spawn(process, program.c_str(), actions, attributes, arguments, environment);
+}
 
 namespace {
 
@@ -109,10 +130,31 @@ TEST_F(Listener, ProgramGetsWhatTheRecordSays) {
   config.Tcp.Port = 1500;
   listenOn("::1");
   EXPECT_EQ("-m|QM 1|-t|TCP|-p|1500|-i|::1|", options());
+}
 
-  EXPECT_EQ(kx::listenerNotStarted, conversation->Transport.StartListener(&work, conversation, &config))
-      << "the program is not installed here";
+TEST_F(Listener, ProgramIsStartedAndNotWaitedFor) {
+  const TemporaryDirectory programs;
+  programsDirectory = programs.path();
+  const auto start = [this] { return conversation->Transport.StartListener(&work, conversation, &config); };
+  EXPECT_EQ(kx::listenerNotStarted, start());
   EXPECT_EQ("20009217 0 0 [][TCP/IP][]", errorText());
+
+  const auto program = programs.write(
+      "runkxlsr", "#!/bin/sh\ncd ${0%/*}\necho $$ \"$*\" >part\nmv part started\nread line <end\n");
+  std::filesystem::permissions(program, std::filesystem::perms::owner_all);
+  ASSERT_EQ(0, mkfifo(programs.file("end").c_str(), 0600));
+  config.Tcp.Port = 1500;
+  ASSERT_EQ(0, start());
+  while (!std::filesystem::exists(programs.file("started"))) kx::sleepMilliseconds(1);
+  pid_t process = 0;
+  std::string arguments;
+  std::getline(std::ifstream(programs.file("started")) >> process, arguments);
+  EXPECT_EQ(" -m * -t TCP -p 1500", arguments);
+  EXPECT_EQ(0, kill(process, 0));
+
+  std::ofstream(programs.file("end")) << '\n';
+  while (kill(process, 0) == 0) kx::sleepMilliseconds(1);
+  EXPECT_EQ(ESRCH, errno) << "it leaves no zombie";
 }
 
 }  // namespace
