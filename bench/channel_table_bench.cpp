@@ -20,6 +20,7 @@ std::string makeTable(kx::Work* work, const TemporaryDirectory& directory) {
     kx::ChannelDefinition definition = kx::defaultChannelDefinition();
     const std::string name = "CHANNEL." + std::to_string(definitions + i);
     name.copy(definition.Cd.ChannelName, sizeof definition.Cd.ChannelName);
+    definition.Cd.UserIdentifier[0] = 'u';  // is protected, which takes the longest to read
     kx::encodeChannelRecord(work, definition, &record);
     const auto place = static_cast<std::uint32_t>(table.size());
     const auto length = static_cast<std::uint32_t>(record.size() + 20);

@@ -87,19 +87,33 @@ bool readText(SegmentReader* data, char* field, std::size_t size, std::size_t* l
   return data->complete() && given >= 0 && *length <= size && data->raw(field, *length);
 }
 
-std::int32_t readProtectedText(SegmentReader* data, char* field, std::size_t size) {
+std::int32_t refuseAttribute(const char* name, std::size_t length) {
+  xtr_parms("Bad %s AttrLength %d", name, static_cast<int>(length));
+  return tableCutOff;
+}
+
+template <std::size_t size>
+std::int32_t readProtectedText(SegmentReader* data, const char* name, char (&field)[size]) {
   std::size_t length;
-  return readText(data, field, size, &length) ? xcsRestoreData(field, length) : tableCutOff;
+  return readText(data, field, size, &length) ? xcsRestoreData(field, length) : refuseAttribute(name, length);
 }
 
 std::int32_t readCrlEntry(SegmentReader* data, rfiLdapCrlEntry* entry) {
   *entry = {};
   std::size_t length;
-  if (!readText(data, entry->ConnectionName, sizeof entry->ConnectionName, &length)) return tableCutOff;
-  if (data->s32() != sizeof entry->AuthInfoType) return tableCutOff;
+  if (!readText(data, entry->ConnectionName, sizeof entry->ConnectionName, &length))
+    return refuseAttribute("CONNAME", length);
+  length = data->u32();
+  if (length != sizeof entry->AuthInfoType) return refuseAttribute("AUTHTYPE", length);
   entry->AuthInfoType = data->s32();
-  const auto code = readProtectedText(data, entry->LdapUserName, sizeof entry->LdapUserName);
-  return code != 0 ? code : readProtectedText(data, entry->LdapPassword, sizeof entry->LdapPassword);
+  const auto code = readProtectedText(data, "LDAPUSER", entry->LdapUserName);
+  return code != 0 ? code : readProtectedText(data, "LDAPPWD", entry->LdapPassword);
+}
+
+std::int32_t reportListTooSmall(std::size_t bytes, std::size_t records, std::size_t recordSize) {
+  xtr_parms("Provided buffer of %d bytes too small to receive %d records of size %d", static_cast<int>(bytes),
+            static_cast<int>(records), static_cast<int>(recordSize));
+  return tableListTooSmall;
 }
 
 bool readOcspEntry(SegmentReader* data, OcspUrl* url) {
@@ -177,7 +191,8 @@ std::int32_t rfiGetCRLData(rfiFILE* file, std::span<rfiLdapCrlEntry> entries, st
 
   std::size_t found = 0;
   while (record.data.left() > 0) {
-    if (found == entries.size()) return trace.result(tableListTooSmall);
+    if (found == entries.size())
+      return trace.result(reportListTooSmall(entries.size_bytes(), found + 1, sizeof entries[0]));
     const auto entryCode = readCrlEntry(&record.data, &entries[found++]);
     if (entryCode != 0) return trace.result(entryCode);
   }
@@ -201,6 +216,7 @@ std::int32_t rfiGetOCSPData(rfiFILE* file, std::span<OcspUrl> urls, std::size_t*
   RevocationRecord record;
   if (!openRecord(bytes, ocspVersion, &record) || record.version != ocspVersion ||
       record.structureLength < structureLength) {
+    xtr_parms("Invalid OCSP compat channel V%d len %d", record.version, record.structureLength);
     return trace.result(tableCutOff);
   }
   SegmentReader& data = record.data;
@@ -209,8 +225,13 @@ std::int32_t rfiGetOCSPData(rfiFILE* file, std::span<OcspUrl> urls, std::size_t*
   const std::int32_t declared = data.s32();
   const bool sound = data.complete() && headerVersion >= ocspHeaderVersion && headerLength >= 0 &&
                      declared >= 0 && data.seek(static_cast<std::size_t>(headerLength));
-  if (!sound) return trace.result(tableCutOff);
-  if (static_cast<std::size_t>(declared) > urls.size()) return trace.result(tableListTooSmall);
+  if (!sound) {
+    xtr_parms("Bad OCSP header V%d. (len must be <= %d)", headerVersion, static_cast<int>(data.length()));
+    return trace.result(tableCutOff);
+  }
+  if (static_cast<std::size_t>(declared) > urls.size())
+    return trace.result(
+        reportListTooSmall(urls.size_bytes(), static_cast<std::size_t>(declared), sizeof urls[0]));
 
   std::size_t found = 0;
   while (data.left() > 0) {
