@@ -108,6 +108,8 @@ ResultCode decode(const RSES& session, Decoding* segment) {
   if (segment->length < headerStart || hasLengths != isFirst || (isHeaderCoded && !isFirst))
     return segment->fail(probeLengths, stateNotAllowed, segment->length, headerStart);
   if (const auto code = copyPlain(segment, 0, prefix); code != rcOk) return code;
+  xtr_parms(isFirst ? "FIRST NewTsh(%p) ExcludeLength(%zu)" : "NewTsh(%p)ExcludeLength(%zu)",
+            static_cast<const void*>(segment->turn.staging().data), prefix);
 
   std::size_t messageStart = prefix;
   if (isFirst) {
@@ -116,6 +118,7 @@ ResultCode decode(const RSES& session, Decoding* segment) {
     messageStart = lengths.u16();
     if (messageStart < headerStart || messageStart > segment->length)
       return segment->fail(probeLengths, stateNotAllowed, messageStart, headerStart);
+    if (!isHeaderCoded) xtr_parms("Header decompression not required");
     const auto code = isHeaderCoded ? decodeHeader(session, segment, headerStart, messageStart)
                                     : copyPlain(segment, headerStart, messageStart);
     if (code != rcOk) return code;
@@ -151,6 +154,7 @@ ResultCode decompress(Work* work, char** data, std::uint32_t* length) {
   if (const auto code = decode(session, &segment); code != rcOk) return code;
   // On a shared socket the fill of the coded segment has been decoded, too.
   if (session.ConvPerSocket != 0) segment.used &= ~std::size_t{3};
+  xtr_parms("ConvPerSocket(%u) NewTshUsed(%zu)", session.ConvPerSocket, segment.used);
   const bool isMessageCoded = (tsh.Flags2 & flowDataCompressed) != 0;
   session.StatusEntry->Compression.noteCodes(
       (tsh.Flags2 & flowHeaderCompressed) != 0 ? KXCOMPRESS_SYSTEM : KXCOMPRESS_NONE,

@@ -109,8 +109,9 @@ std::size_t endOfRecords(const char* segment, const DeltaRegion& region) {
 
 // A put whose structures do not all fit into its first segment. Nothing is coded by differences then, and the
 // partner recognises that by the segment's length: it is the largest there is.
-HeaderData spannedHeader(const RSES& session, std::size_t used) {
-  xtr_parms("KXPUT/1/_REPLY header spanned transmission segment");
+HeaderData spannedHeader(const RSES& session, std::size_t used, std::uint8_t type) {
+  xtr_parms("%s/_REPLY header spanned transmission segment",
+            requestOf(type) == requestPut1 ? "KXPUT1" : "KXPUT");
   return {.length = used - verbHeaderLength, .regions = {}, .mayBeCoded = used == session.MaxSize};
 }
 
@@ -124,7 +125,7 @@ ResultCode findPutHeader(const RSES& session, const char* segment, std::size_t u
     if (code != rcOk) return code;
     start += object.length;
     if (!object.isRegular || start + longestStructures >= session.MaxSize) {
-      *header = spannedHeader(session, used);
+      *header = spannedHeader(session, used, tsh.Type);
       return rcOk;
     }
   }
@@ -134,7 +135,7 @@ ResultCode findPutHeader(const RSES& session, const char* segment, std::size_t u
   if (code == rcOk) end = endOfRecords(segment, header->regions[1]) + object.resolvedString + lengthField;
   const bool isCut = end > used && (tsh.Flags1 & flowLast) == 0;
   if (isCut || end >= session.MaxSize) {
-    *header = spannedHeader(session, used);
+    *header = spannedHeader(session, used, tsh.Type);
     return rcOk;
   }
   header->length = end - verbHeaderLength;

@@ -195,6 +195,9 @@ struct CONV {
   std::int32_t RcvTimeoutLimit;
   std::uint32_t RcvTimeoutSet;  // 1 until the transport has applied a new time-out
   std::int32_t RcvWaitSlice;    // longest single wait, in seconds
+  // Seconds that the partner has for taking what is sent, and on a shared socket also for an answer; 0 = as
+  // long as the connection stands.
+  std::int32_t LongestWait;
 
   std::uint32_t Options;  // shared
   std::uint32_t Options2;
@@ -252,13 +255,6 @@ inline void setOption(CONV* conversation, std::uint32_t bits) {
 }
 inline void clearOption(CONV* conversation, std::uint32_t bits) {
   sharedWord(conversation->Options).fetch_and(~bits);
-}
-
-// The seconds in which the partner of a shared socket has to answer the primary conversation, and to take
-// what it sends.
-inline std::int32_t answerTime(const CONV* primary) {
-  const auto interval = primary->HeartbeatInterval;
-  return interval > 0 && interval < longestAnswerTime ? interval : longestAnswerTime;
 }
 
 }  // namespace kx

@@ -41,22 +41,32 @@ std::int32_t timeoutFor(std::int32_t interval) {
   return settings.least;
 }
 
-}  // namespace
-
-void cccSetReceiveTimeout(CONV* conversation, std::int32_t heartbeatInterval) {
-  FunctionTrace trace(componentCommunications, conversationSetReceiveTimeout);
-  const bool primary = hasOption(conversation, convPrimary);
-  const auto timeout = primary ? std::max(heartbeatInterval, 0) : timeoutFor(heartbeatInterval);
+void setTimeout(CONV* conversation, std::int32_t timeout) {
   conversation->RcvTimeout = timeout;
   conversation->RcvTimeoutLimit = timeout;
   conversation->RcvWaitSlice = timeout == 0 ? longestSlice : std::min(timeout, longestSlice);
-  if (primary && conversation->Outbound == 0 && timeout != 0) {
+  if (hasOption(conversation, convPrimary) && conversation->Outbound == 0 && timeout != 0) {
     conversation->RcvTimeoutLimit += inboundExtra;
     if (conversation->RcvWaitSlice == longestSlice) conversation->RcvWaitSlice += inboundExtra;
   }
   conversation->RcvTimeoutSet = 1;
   xtr_parms("TimeOut set to %d (%d) (%d)", timeout, conversation->RcvTimeoutLimit,
             conversation->RcvWaitSlice);
+}
+
+}  // namespace
+
+void cccSetReceiveTimeout(CONV* conversation, std::int32_t heartbeatInterval) {
+  FunctionTrace trace(componentCommunications, conversationSetReceiveTimeout);
+  const bool primary = hasOption(conversation, convPrimary);
+  setTimeout(conversation, primary ? std::max(heartbeatInterval, 0) : timeoutFor(heartbeatInterval));
+}
+
+void cccLimitWaits(CONV* conversation) {
+  const CONV* primary = conversation->pPrimaryConv;
+  if (primary != nullptr && primary->HeartbeatInterval > 0) return;
+  conversation->LongestWait = longestAnswerTime;
+  if (primary == nullptr && conversation->RcvTimeout == 0) setTimeout(conversation, longestAnswerTime);
 }
 
 }  // namespace kx

@@ -96,11 +96,11 @@ std::int32_t transmitInTurn(Work* work, CONV* conversation, const Outgoing& segm
   const RSES* session = sendingSession(work, conversation);
   // A sender that the partner keeps waiting holds the turn. What the primary conversation sends shows whether
   // the partner is there at all, so it does not wait with it.
-  const bool ofSocket = hasOption(conversation, convPrimary);
+  const auto limit = conversation->LongestWait;
   SenderTurn turn(work, conversation->pPrimaryConv, session != nullptr && session->SSLResetCount != 0,
-                  ofSocket ? answerTime(conversation) * 1000 : waitWithoutLimit);
+                  limit > 0 ? limit * 1000 : waitWithoutLimit);
   if (turn.result() != 0) {
-    if (ofSocket) giveUpSharedSocket(conversation);
+    if (hasOption(conversation, convPrimary)) giveUpSharedSocket(conversation);
     return turn.result();
   }
   const auto result = transmit(work, conversation, segment, transferState);
@@ -135,7 +135,7 @@ std::int32_t sendSegment(Work* work, CONV* conversation, const Outgoing& segment
 // While a heartbeat is out, its answer has to come soon.
 std::int32_t timeoutDue(const CONV* conversation) {
   if (!hasOption(conversation, convPrimary)) return conversation->RcvTimeout;
-  return hasOption(conversation, convHeartbeatSent) ? answerTime(conversation)
+  return hasOption(conversation, convHeartbeatSent) ? conversation->LongestWait
                                                     : conversation->HeartbeatInterval;
 }
 

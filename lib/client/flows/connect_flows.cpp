@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "lib/client/connection/connection_sharing.h"
+#include "lib/client/conversation/conversation.h"
 #include "lib/client/flows/reply_reader.h"
 #include "lib/client/flows/request_parts.h"
 #include "lib/client/flows/verb_flows.h"
@@ -113,6 +114,7 @@ void connectFlow(VerbCall& call) {
 }
 
 void disconnectFlow(VerbCall& call) {
+  cccLimitWaits(call.session->Conversation);
   const bool isKnown = call.session->ProtocolLevel >= levelOfDisconnect;
   if (isKnown && !(sendRequest(call, {}) && ReplyReader(call).finish())) return;
   call.session->Flags |= sessionDisconnected;

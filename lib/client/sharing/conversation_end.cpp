@@ -88,6 +88,7 @@ std::int32_t ccxFreeMember(Work* work, CONV* last) {
 
 std::int32_t closeSharedSocket(Work* work, CONV* last) {
   CONV* primary = last->pPrimaryConv;
+  xtr_parms("cccFreeMem pPrimaryConv<%p>", static_cast<void*>(primary));
   const auto closed = closeTransport(work, primary, sessionEndFreeOptions);
   endPrimaryUse(primary);
   const auto ended = countOut(work, last);

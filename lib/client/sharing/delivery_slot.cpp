@@ -5,6 +5,7 @@
 #include "lib/client/sharing/members.h"
 #include "lib/client/sharing/shared_connections.h"
 #include "lib/client/sharing/sharing_functions.h"
+#include "lib/comms/tcp/socket_waits.h"
 
 namespace kx {
 namespace {
@@ -14,7 +15,8 @@ namespace {
 struct SlotWait {
   std::uint32_t mark;
   EventHandle CONV::*event;
-  std::int32_t slice;  // milliseconds; then the state is looked at again
+  std::int32_t slice;      // milliseconds; then the state is looked at again
+  bool isLimited = false;  // to one slice
 };
 // A sender may find the socket broken while the receive thread waits here and does not read it.
 constexpr SlotWait forFreeSlot{convWaitingForSlot, &CONV::SlotFreeEvent, 1000};
@@ -23,7 +25,8 @@ constexpr SlotWait forData{convWaitingForData, &CONV::ReadyEvent, 60000};
 // Waits until the slot is filled, or empty, or the member or its socket broken. Begins and ends with the slot
 // mutex held.
 std::int32_t awaitSlot(Work* work, CONV* member, const SlotWait& wait, bool filled) {
-  while (hasOption(member, convSlotFilled) != filled && ccxCheckBroken(member) == 0) {
+  for (int waits = 0; hasOption(member, convSlotFilled) != filled && ccxCheckBroken(member) == 0; ++waits) {
+    if (wait.isLimited && waits > 0) return reportReceiveTimeout(work, member, 0, "recv()");
     setOption(member, wait.mark);
     xcsResetThreadEvent(member->*wait.event);
     if (const auto result = releaseMutex(work, member->SlotMutex); result != 0) return result;
@@ -68,7 +71,9 @@ std::int32_t ccxReceiveForMember(Work* work, CONV* member, std::uint32_t* length
   FunctionTrace trace(componentCommunications, sharingReceiveForMember);
   const MutexHold hold(member->SlotMutex);
   const MemberUse use(member);
-  if (const auto result = awaitSlot(work, member, forData, true); result != 0) return trace.result(result);
+  const auto limit = member->LongestWait * 1000;
+  const auto wait = limit == 0 ? forData : SlotWait{forData.mark, forData.event, limit, true};
+  if (const auto result = awaitSlot(work, member, wait, true); result != 0) return trace.result(result);
   // What has arrived is taken even when the connection has broken meanwhile.
   if (!hasOption(member, convSlotFilled)) return trace.result(conversationBroken);
   *length = member->SlotLength;

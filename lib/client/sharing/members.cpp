@@ -48,6 +48,7 @@ bool ccxUnlinkConversation(CONV* member) {
 CONV* ccxFindConversation(const CONV* primary, std::uint32_t id) {
   CONV* member = primary->NextMember;
   while (member != nullptr && member->ConversationId != id) member = member->NextMember;
+  if (traceIsOn()) xtr_parms("Id<%u> pConv<%p>", id, static_cast<void*>(member));
   return member;
 }
 

@@ -7,6 +7,7 @@
 
 #include "lib/client/conversation/conversation.h"
 #include "lib/client/conversation/conversation_results.h"
+#include "lib/client/flows/protocol.h"
 #include "lib/client/sharing/heartbeats.h"
 #include "lib/client/sharing/sharing_functions.h"
 #include "lib/comms/segment_framing.h"
@@ -44,9 +45,22 @@ std::int32_t changeBuffer(CONV* primary, std::uint32_t size, const char* unread,
   return 0;
 }
 
+// A header that has come shows whose segment is incomplete.
+void traceUnread(const PoolBuffer* buffer, const char* unread, std::uint32_t length) {
+  if (length < tshByteOrder) return;
+  xtr_parms("Available(%u) pHdr<%p> UseCount(%u)", length, static_cast<const void*>(buffer),
+            buffer->UseCount.load());
+  xtr_data_detail(componentCommunications, sharingReadSegment, "Available", unread,
+                  std::min<std::size_t>(length, tshmLength));
+  if (isFree(buffer))
+    xtr_parms("Copying %u available bytes from %p to receive buffer at %p", length,
+              static_cast<const void*>(unread), static_cast<const void*>(buffer->Data));
+}
+
 std::int32_t makeRoom(CONV* primary) {
   const char* unread = primary->RecvBuffer + primary->RecvOffset;
   const auto length = primary->RecvBytesHeld - primary->RecvOffset;
+  if (traceIsOn()) traceUnread(primary->Memory.ReceiveBuffer, unread, length);
   if (isFree(primary->Memory.ReceiveBuffer))
     std::memmove(primary->RecvBuffer, unread, length);
   else if (const auto result = changeBuffer(primary, primary->MaxSize, unread, length); result != 0)
@@ -136,7 +150,9 @@ std::int32_t ccxCheckLengths(Work* work, CONV* conversation, std::uint32_t offse
     ++segments;
     offset += frame.length;
   }
-  conversation->Memory.ReceiveBuffer->UseCount.fetch_add(segments, std::memory_order_relaxed);
+  PoolBuffer* buffer = conversation->Memory.ReceiveBuffer;
+  const auto uses = buffer->UseCount.fetch_add(segments, std::memory_order_relaxed);
+  if (traceIsOn()) xtr_parms("pHdr<%p> Increased UseCount(%u)", static_cast<void*>(buffer), uses + segments);
   return 0;
 }
 

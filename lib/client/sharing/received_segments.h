@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "lib/client/conversation/conversation_block.h"
+#include "platform/common/trace.h"
 
 namespace kx {
 
@@ -16,6 +17,9 @@ struct ReceivedSegment {
 
 // The use passes on with the segment, or ends here.
 inline void dropSegment(const ReceivedSegment& segment) {
+  if (traceIsOn())
+    xtr_parms("pHdr<%p> Decremented UseCount(%u)", static_cast<void*>(segment.buffer),
+              segment.buffer->UseCount.load() - 1);
   ccxPoolFree(segment.buffer);
 }
 

@@ -161,6 +161,7 @@ std::int32_t ccxProcessSegment(Work* work, CONV* primary) {
     constexpr Address firstConversation{1, ordinaryRequest};
     return trace.result(ccxRouteSegment(work, primary, firstConversation, segment));
   }
+  ccxTraceConversation(primary, {0, ordinaryRequest});
   const auto result = act(work, primary, segment);
   dropSegment(segment);
   return trace.result(result);

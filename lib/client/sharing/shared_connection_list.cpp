@@ -5,6 +5,8 @@
 #include <utility>
 
 #include "lib/client/sharing/shared_connections.h"
+#include "lib/client/sharing/sharing_functions.h"
+#include "platform/common/failure_records.h"
 
 namespace kx {
 namespace {
@@ -47,7 +49,12 @@ void ccxAddSharedConnection(CONV* primary) {
 void ccxRemoveSharedConnection(CONV* primary) {
   const std::lock_guard hold(sharedConnectionsMutex);
   CONV** link = &sharedConnections;
-  while (*link != primary) link = &(*link)->NextSharedConnection;
+  while (*link != nullptr && *link != primary) link = &(*link)->NextSharedConnection;
+  if (*link == nullptr) {
+    xcsFFSTSFn({"shared_connection_list", __LINE__}, componentCommunications, sharingUnlinkConversation, 3,
+               resultCode(0x20809901), {.number = {static_cast<std::int32_t>(primary->SocketNumber)}});
+    return;
+  }
   *link = std::exchange(primary->NextSharedConnection, nullptr);
 }
 

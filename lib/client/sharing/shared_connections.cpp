@@ -13,6 +13,7 @@ bool ccxCheckSharingTransport(const CONV* conversation) {
 }
 
 void ccxSetSession(CONV* conversation, RSES* session) {
+  xtr_parms("hConv<%p> pSess<%p>", static_cast<void*>(conversation), static_cast<void*>(session));
   conversation->pSess = session;
 }
 

@@ -66,7 +66,7 @@ std::int32_t beginKeyReset(Work* work, CONV* primary) {
     if ((sharedWord(primary->SSLCF).load() & convKeyResetPending) != 0) return 0;  // this end has asked, too
   }
   sharedWord(primary->SSLCF).fetch_or(convPartnerResetsKey);
-  const auto patience = answerTime(primary) * 1000;
+  const auto patience = primary->LongestWait * 1000;
   if (const auto result = takeMutex(work, primary->SendMutex, patience); result != 0) return result;
   return sendSocketAction(work, primary, {.Code = SocketActionCode::requestKeyReset});
 }

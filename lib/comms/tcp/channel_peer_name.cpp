@@ -12,6 +12,9 @@ namespace kx {
 std::int32_t cciSetChannelPeerName(Work* work, const char* name, std::size_t length,
                                    ChannelDefinition* definition, bool showInStatus) {
   FunctionTrace trace(componentCommunications, tcpSetChannelPeerName);
+  xtr_parms("pDN = %p", static_cast<const void*>(name));
+  xtr_parms("Original SSLPeerNameLength = %zu", definition->TlsPeerName.size());
+  xtr_parms("Changing to match lDN: SSLPeerNameLength = %zu", length);
   try {
     definition->TlsPeerName.assign(name, length);
   } catch (const std::bad_alloc&) {

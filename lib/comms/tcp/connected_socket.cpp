@@ -111,6 +111,7 @@ std::int32_t cciTcpAcceptConversation(Work* work, TransportConfig* config, CONV*
   if (family != AF_INET && family != AF_INET6)
     return trace.result(reportFailedCall(conversation, communicationsFailed, family, call));
   storeLocalAddress(conversation, localAddressText(work, conversation, address));
+  traceWithEcho(work, anyConsoleOption, "Socket bound to LocalAddress '%s'", conversation->LocalAddress);
   return 0;
 }
 

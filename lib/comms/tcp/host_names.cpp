@@ -84,6 +84,15 @@ std::int32_t resolve(const Work* work, const char* host, HostAddresses* addresse
   return resolveFamily(work, host, hints, addresses) || hasV6 ? 0 : hostNotAvailable;
 }
 
+void traceAddresses(const HostAddresses& addresses) {
+  if (!traceIsOn()) return;
+  const auto line = [](const char* title, const auto& address) {
+    xtr_data_detail(componentCommunications, tcpResolveHostName, title, &address, sizeof address);
+  };
+  line("serv_addr4", addresses.v4);
+  line("serv_addr6", addresses.v6);
+}
+
 bool numericText(const sockaddr* address, std::span<char> text) {
   const void* bytes =
       address->sa_family == AF_INET6
@@ -131,7 +140,10 @@ std::int32_t cciTcpResolveHostName(Work* work, const char* host, HostAddresses* 
   FunctionTrace trace(componentCommunications, tcpResolveHostName);
   const ChannelSubstate substate(work, substateNameLookup);
   traceWithEcho(work, anyConsoleOption, "Hostname: '%s'", host);
-  return trace.result(resolve(work, host, addresses));
+  traceAddresses(*addresses);
+  const auto result = resolve(work, host, addresses);
+  traceAddresses(*addresses);
+  return trace.result(result);
 }
 
 std::int32_t cciTcpReverseLookup(Work* work, const CONV* conversation, const sockaddr* address,

@@ -61,6 +61,17 @@ const sockaddr* preferred(const HostAddresses& addresses) {
                            : reinterpret_cast<const sockaddr*>(&addresses.v6);
 }
 
+void traceLookup(const Work* work, const CONV* conversation, const std::string& host,
+                 const std::string& port) {
+  traceWithEcho(work, anyConsoleOption, "Initial HostName: '%s' Port '%s'", host.c_str(), port.c_str());
+  traceWithEcho(work, anyConsoleOption, "Initial pConv->PeerName '%s'", conversation->PeerName);
+  traceWithEcho(work, anyConsoleOption, "Initial pConv->PeerHostNameCount %u",
+                conversation->PeerHostNameCount);
+  if (conversation->pPeerHostNameList != nullptr)
+    traceWithEcho(work, anyConsoleOption, "Initial pConv->pPeerHostNameList '%s' (...)",
+                  conversation->pPeerHostNameList);
+}
+
 // "name (address)", or only the address when it has no name.
 std::int32_t describeHost(Work* work, CONV* conversation, const sockaddr* address, std::string* host) {
   char numeric[addressTextSize];
@@ -113,6 +124,8 @@ std::int32_t cciTcpGetSocketAddresses(Work* work, CONV* conversation) {
   std::snprintf(conversation->TraceRemoteAddress, sizeof conversation->TraceRemoteAddress, "%s(%hu)", text,
                 portOf(address));
   traceWithEcho(work, anyConsoleOption, "1. Socket bound to PeerName '%s'", conversation->PeerName);
+  traceWithEcho(work, anyConsoleOption, "Socket bound to PeerAddr6.port on port (%hu) - AF_INET%s",
+                portOf(address), family == AF_INET6 ? "6" : "");
   traceWithEcho(work, anyConsoleOption, "2. Socket bound to PeerName(port) '%s'",
                 conversation->TraceRemoteAddress);
   return 0;
@@ -132,6 +145,7 @@ std::int32_t cciTcpGetNameandAddress(Work* work, CONV* conversation, char text[p
     host = firstLabel(conversation->pPeerHostNameList) + " (" + host + ")";
   } else {
     traceWithEcho(work, anyConsoleOption, "Reverse DNS lookups: TRUE (will resolve)");
+    traceLookup(work, conversation, host, port);
     HostAddresses addresses;
     result = cciTcpResolveHostName(work, host.c_str(), &addresses);
     if (result != 0) return trace.result(result);

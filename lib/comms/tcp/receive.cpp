@@ -74,8 +74,9 @@ std::int32_t reportClosedByPartner(Work* work, CONV* conversation) {
 // *waited add up over the reads of one segment.
 std::int32_t readBytes(Work* work, CONV* conversation, char* place, std::uint32_t* count,
                        std::int32_t* waited) {
-  const bool waitsFirst =
-      conversation->Blocking != 0 && conversation->RcvTimeOut == 0 && !usesIoEvents(work, conversation);
+  const bool blocks = conversation->Blocking != 0 && conversation->RcvTimeOut == 0;
+  const bool waitsFirst = blocks && !usesIoEvents(work, conversation);
+  if (blocks && !waitsFirst) traceWithEcho(work, anyConsoleOption, "Non-blocking I/O using HTVit I/O events");
   for (;;) {
     if (socketIsClosed(conversation)) return connectionClosed;
     if (waitsFirst)

@@ -9,10 +9,9 @@ namespace {
 
 // 0 once the socket takes bytes again.
 std::int32_t awaitWritable(Work* work, CONV* conversation) {
-  const timeval limit{.tv_sec = answerTime(conversation), .tv_usec = 0};
-  const int ready =
-      xcsWaitFd(&conversation->Socket, 1, SocketWait::writable,
-                hasOption(conversation, convPrimary) ? &limit : nullptr, cciTcpBlockingHook, conversation);
+  const timeval limit{.tv_sec = conversation->LongestWait, .tv_usec = 0};
+  const int ready = xcsWaitFd(&conversation->Socket, 1, SocketWait::writable,
+                              limit.tv_sec > 0 ? &limit : nullptr, cciTcpBlockingHook, conversation);
   traceWithEcho(work, anyConsoleOption, "returned select rc(%d)", ready);
   if (ready > 0) return 0;
   const auto error = ready == 0 ? socketTimedOut : lastSocketError();
@@ -42,7 +41,11 @@ std::int32_t sendAll(Work* work, CONV* conversation, std::uint32_t length, const
     if (error != socketWouldBlock)
       return reportFailedCall(conversation, sendFailed, error, "(send)", PartnerText(work, conversation));
     // The TLS toolkit reads from BytesSent how much went out.
-    if (usesIoEvents(work, conversation)) return sent > 0 ? 0 : wouldBlock;
+    if (usesIoEvents(work, conversation)) {
+      if (sent == 0) return wouldBlock;
+      traceWithEcho(work, anyConsoleOption, "Non-blocking I/O using HTVit I/O events sent some data already");
+      return 0;
+    }
     if (const auto result = awaitWritable(work, conversation); result != 0) return result;
   }
   return 0;

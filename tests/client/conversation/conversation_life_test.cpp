@@ -124,6 +124,13 @@ TEST_F(ConversationLife, ReceiveTimeOutsFollowTheHeartbeats) {
   EXPECT_EQ(INT32_MAX, timeout({'X', INT32_MAX, -1}, 300));
   EXPECT_EQ(500, timeout({0, -1, 500}, 300));
 
+  // A conversation that is about to end has a limit in any case.
+  for (const auto& [interval, limit] : {std::pair{0, 60}, {300, 360}}) {
+    timeout({}, interval);
+    kx::cccLimitWaits(conversation);
+    EXPECT_EQ(limit, conversation->RcvTimeoutLimit);
+  }
+
   const auto waits = [this](std::uint32_t outbound) {
     conversation->Outbound = outbound;
     kx::cccSetReceiveTimeout(conversation, 40);

@@ -51,6 +51,7 @@ TEST_F(VerbFlowsTest, ConnectTakesIdentifierAndCapabilities) {
   EXPECT_EQ(client.session.CapabilityFlags, 1U);
   EXPECT_NE(client.connection.Flags & kx::connClientConversion, 0U);
   EXPECT_EQ(client.call({.Type = kx::requestDisconnect}), 0);
+  EXPECT_NE(client.session.Conversation->LongestWait, 0);
   EXPECT_TRUE(queueManager.waitUntil([](const standin::Counters& now) { return now.connections == 0; }));
 }
 

@@ -48,4 +48,24 @@ TEST_F(Heartbeats, ASenderThatThePartnerKeepsWaitingDoesNotHideThatItIsGone) {
   first.leave();
 }
 
+// Without heartbeats nothing else would show that the partner is gone.
+TEST_F(Heartbeats, ALeavingConversationWaitsForItsPartnerOnlyWhereTheyWatch) {
+  Member watched, first, second;
+  share(watched, 300);
+  kx::cccLimitWaits(watched.conversation());
+  EXPECT_EQ(0, watched.conversation()->LongestWait);
+  partner.end();
+
+  for (Member* member : {&first, &second}) {
+    share(*member);
+    kx::cccLimitWaits(member->conversation());
+    EXPECT_EQ(60, std::exchange(member->conversation()->LongestWait, 1));
+    std::string body;
+    std::int32_t result = member == &first ? member->receive(&body) : 0;
+    while (result == 0) result = member->send(std::string(30000, 'x'));
+    EXPECT_EQ(member == &first ? kx::receiveTimedOut : kx::sendFailed, result);
+    partner.end();
+  }
+}
+
 }  // namespace
