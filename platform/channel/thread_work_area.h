@@ -22,7 +22,6 @@ constexpr std::uint32_t workCompressionSlot = 0x800;  // selects the direction w
 constexpr std::uint32_t workInTransportCall = 0x8000;
 constexpr std::uint32_t workClientThread = 0x80000;  // set up by the client; its conversations are counted
 constexpr std::uint32_t workTlsExisted = 0x100000;   // the TLS environment stood before this connect
-constexpr std::uint32_t workSharesSocket = 0x2000000;
 constexpr std::uint32_t workReceiveExitHeld = 0x8000000;  // the thread uses data in a receive exit's buffer
 constexpr std::uint32_t workReconnecting = 0x80000000;    // the thread re-establishes its current connection
 

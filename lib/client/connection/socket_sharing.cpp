@@ -75,7 +75,6 @@ std::int32_t joinSharedSocket(Work* work, RKXC* connection, const ChannelDefinit
   RSES* opener = session->Conversation->pPrimaryConv->pSess;
   rmsCopySessionAttrs(session, opener);
   session->PrimarySession = opener;
-  work->Flags |= workSharesSocket;
   if (result != 0) return result;
   work->Configuration = openersConfiguration;
   if (const std::int32_t failure = rexBuildExitLists(session->Definition, work)) return failure;

@@ -18,7 +18,6 @@ constexpr std::int32_t exitNotLoaded = 0x20009535;
 
 constexpr std::int32_t terminateAllExits = 0;
 constexpr std::int32_t terminateDataExits = 1;  // all but the security exit, which a socket may share
-constexpr std::int32_t terminateSecurityExit = 2;
 
 // A session whose definition names no exits has no exit area, and nothing below is called for it on the road
 // of a verb.

@@ -101,7 +101,7 @@ void visitExits(RSES* session, std::int32_t which, Visit visit) {
     std::int32_t number = 0;
     for (rexEXIT& exit : list.Exits) visit(kind, exit, ++number);
   };
-  if (which != terminateSecurityExit && session->Exits != nullptr) {
+  if (session->Exits != nullptr) {
     visitList(messageKind, session->Exits->Message);
     visitList(sendKind, session->Exits->Send);
     visitList(receiveKind, session->Exits->Receive);

@@ -87,10 +87,7 @@ std::int32_t rmsEndSession(const char* channelName, Work* work) {
 
   std::int32_t result = 0;
   if (session->Conversation != nullptr) result = endConversation(work, channelName);
-  const bool shared = (work->Flags & workSharesSocket) != 0;
-  if (const auto ended = rexTermChannelExits(work, shared ? terminateSecurityExit : terminateAllExits);
-      ended != 0)
-    result = ended;
+  if (const auto ended = rexTermChannelExits(work, terminateAllExits); ended != 0) result = ended;
   endStatusEntry(session);
   if (session->PartnerChannelName[0] != '\0')
     rmsDefineClusterSender(work, session->PartnerChannelName, channelName);

@@ -106,10 +106,7 @@ std::int32_t ccxStartSharing(Work* work, CONV* conversation, std::int32_t heartb
     cccSetReceiveTimeout(primary, heartbeatInterval);
     result = share(work, conversation, primary);
   }
-  if (result == 0) {
-    work->Flags |= workSharesSocket;
-    return 0;
-  }
+  if (result == 0) return 0;
   freeLocks(conversation);
   if (primary != nullptr) ccxFreeConversation(primary);
   return trace.result(result);

@@ -134,6 +134,21 @@ TEST_F(ChannelTraffic, IsAlteredAndRestoredByExits) {
   }
 }
 
+TEST_F(ChannelTraffic, EndsItsExitsOnEverySocketOfAThread) {
+  ExitWatch exits;
+  useExits("own");
+  Application sharing(queueManager), alone(queueManager);
+  ASSERT_EQ(connect(&sharing), done);
+  definition.Cd.SharingConversations = 0;
+  ASSERT_EQ(connect(&alone, KXCNO_HANDLE_SHARE_BLOCK), done);
+  for (Application* application : {&alone, &sharing}) {
+    exits.takeCalls();
+    EXPECT_EQ(application->disconnect(), done);
+    const auto isEnd = [](const std::string& call) { return call.ends_with("/12"); };
+    EXPECT_EQ(std::ranges::count_if(exits.takeCalls(), isEnd), 2);
+  }
+}
+
 TEST_F(ChannelTraffic, RunsTheExitsAlsoAtTheSecondAddress) {
   useExits("own");
   setField(definition.Cd.ConnectionName, "127.0.0.1(1)," + queueManager.address());
