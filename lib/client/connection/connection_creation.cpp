@@ -6,6 +6,7 @@
 #include "lib/client/connection/connection_sessions.h"
 #include "lib/client/connection/connection_storage.h"
 #include "lib/client/connection/connections.h"
+#include "lib/client/connection/conversation_classes.h"
 #include "lib/client/connection/object_handles.h"
 #include "lib/client/conversation/conversation_results.h"
 #include "lib/zst/installation_anchor.h"
@@ -70,6 +71,7 @@ ThreadConnections lookAtThread(const Work* work, const char* qmName, bool transa
 void startAfresh(Work* work, RKXC* connection, std::uint32_t connectOptions) {
   rccReleaseFailedSession(work, connection);
   rccReleaseSessionLocked(work, connection);
+  rcafReleaseConvClass(connection);
   rccFreeObjectHandles(work, connection);
   connection->Flags &= connClientConversion;
   connection->ConnectOptions = connectOptions;

@@ -71,6 +71,7 @@ TEST(Connections, StartAfreshOnceBroken) {
   const std::int32_t handle = object->ClientHandle;
   connection->Flags |= connBroken | connClientConversion | connUnitOfWorkLost;
   connection->Reconnect = {KXCC_FAILED, KXRC_RECONNECT_FAILED};
+  connection->ConvClassNumber = 1;
 
   {
     const LockedConnection verb(work, connection->Hconn);
@@ -83,6 +84,7 @@ TEST(Connections, StartAfreshOnceBroken) {
   EXPECT_EQ(again.record, connection);
   EXPECT_TRUE(again.needsConnecting);
   EXPECT_EQ(connection->ConnectOptions, newOptions);
+  EXPECT_EQ(connection->ConvClassNumber, 0);
   EXPECT_EQ(connection->Flags, connClientConversion);
   EXPECT_EQ(connection->pSess, nullptr);
   EXPECT_EQ(connection->Reconnect.Reason, KXRC_NONE);
