@@ -4,7 +4,7 @@
 
 #include <functional>
 
-#include "tests/client/verbs/application.h"
+#include "tests/client/verbs/every_verb.h"
 
 namespace {
 
@@ -125,6 +125,23 @@ TEST_F(Refusals, OfBeginAreForEveryClient) {
   KXBO options = KXBO_DEFAULT;
   KXBEGIN(application_.hconn, &options, &answer.compCode, &answer.reason);
   EXPECT_EQ(answer, failed(KXRC_NOT_ALLOWED_HERE));
+}
+
+class RefusalsOfEveryVerb : public VerbTest {
+ protected:
+  void prepare() override { queueManager_.defineTopic("PRICES", "prices"); }
+};
+
+TEST_F(RefusalsOfEveryVerb, ComeFromTheClientWithoutAConnectionAndOtherwiseFromTheQueueManager) {
+  for (const VerbCall& verb : everyVerb()) {
+    SCOPED_TRACE(verb.name);
+    Application stranger = application_;
+    stranger.hconn += 2;
+    EXPECT_EQ(verb.call(stranger, queue_), failed(KXRC_CONNECTION_HANDLE_INVALID));
+    queueManager_.failNext(verb.step, {.result = standin::Result{KXCC_FAILED, KXRC_RESOURCE_UNAVAILABLE}});
+    EXPECT_EQ(verb.call(application_, queue_), failed(KXRC_RESOURCE_UNAVAILABLE));
+  }
+  EXPECT_EQ(application_.put(queue_, "still works"), done);
 }
 
 // Connection and locks belong to the parent, which goes on undisturbed.

@@ -166,7 +166,7 @@ TEST_F(Secrets, AreGoneAfterTheLogon) {
     std::ifstream stream(file.path(), std::ios::binary);
     EXPECT_FALSE(isIn(std::string(std::istreambuf_iterator<char>(stream), {}))) << file.path();
   }
-  EXPECT_GE(records, 3);  // configuration, trace, error log
+  EXPECT_GE(records, 5);  // configuration, trace, error log, failure records, what the failed channels sent
   EXPECT_NE(directory_.read("trace").find("zoey"), std::string::npos);
 }
 
