@@ -4,7 +4,7 @@
 //   reply.skip(sizeof(std::int32_t));
 //   const std::size_t options = reply.skip(sizeof(KXSRO));
 //   if (!reply.finish()) return;
-//   std::memcpy(verb.Sro, reply.at(options, sizeof(KXSRO)), sizeof(KXSRO));
+//   std::memcpy(&returned, reply.at(options, sizeof returned), sizeof returned);
 //
 // The verb ends with 2, 2009 when the reply breaks off or ends too early, whatever it had said so far. When
 // the verb failed, there are no parts: nothing is copied, and numbers are 0.

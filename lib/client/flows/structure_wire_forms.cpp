@@ -243,6 +243,7 @@ void fromWire(const void* wire, std::size_t length, Structure& structure) {
   Structure returned = callers;
   copyRuns(wire, length, returned);
   keepCallers(callers, returned);
+  if constexpr (requires { returned.StrucId; }) std::ranges::copy(callers.StrucId, returned.StrucId);
   std::memcpy(&structure, &returned, nativeLength<Structure>(structure.Version));
 }
 

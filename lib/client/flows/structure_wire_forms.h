@@ -24,8 +24,8 @@ Structure readWire(const void* wire, std::size_t length);
 
 // Takes what came back into the caller's structure, as far as the caller's version goes. Pointers and
 // everything that only the flow had changed stay as the caller gave them: version, offsets, string
-// descriptors, of put and get options also options, context handle and message handles. So does what says how
-// much memory the caller has: the number of records, and their fields.
+// descriptors, of put and get options also options, context handle and message handles. So does the
+// identifier, and what says how much memory the caller has: the number of records, and their fields.
 template <typename Structure>
 void fromWire(const void* wire, std::size_t length, Structure& structure);
 

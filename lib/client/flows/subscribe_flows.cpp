@@ -141,7 +141,11 @@ void subscriptionRequestFlow(VerbCall& call) {
   ReplyReader reply(call);
   reply.skip(sizeof verb.Action);
   const std::size_t options = reply.skip(sizeof *verb.Sro);
-  if (reply.finish()) std::memcpy(verb.Sro, reply.at(options, sizeof *verb.Sro), sizeof *verb.Sro);
+  if (!reply.finish()) return;
+  KXSRO returned;
+  std::memcpy(&returned, reply.at(options, sizeof returned), sizeof returned);
+  verb.Sro->Options = returned.Options;
+  verb.Sro->ReturnedWord = returned.ReturnedWord;
 }
 
 }  // namespace kx

@@ -127,6 +127,7 @@ TEST(WireForms, AReplyKeepsWhatOnlyTheFlowHadChanged) {
 
   fromWire(wire.data(), wire.size(), callers);
 
+  EXPECT_EQ(std::string(callers.StrucId, 4), KXPMO_STRUC_ID);
   EXPECT_EQ(callers.Options, KXPMO_SYNCPOINT);
   EXPECT_EQ(callers.ContextHandle, 7);
   EXPECT_EQ(callers.PutMsgRecOffset, 200);
