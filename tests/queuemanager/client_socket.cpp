@@ -24,7 +24,10 @@ constexpr std::size_t LongestSegment = 16 * 1024 * 1024;
 }  // namespace
 
 ClientSocket::ClientSocket(int descriptor)
-    : socket_(descriptor), wakeUp_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)), buffer_(BufferSize) {
+    : socket_(descriptor),
+      wakeUp_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)),
+      buffer_(std::make_unique_for_overwrite<std::uint8_t[]>(BufferSize)),
+      size_(BufferSize) {
   int on = 1;
   setsockopt(socket_, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
 }
@@ -43,7 +46,7 @@ ClientSocket::Arrival ClientSocket::receive(std::span<std::uint8_t>& segment,
       Arrival arrival = waitForInput(*until);
       if (arrival != Arrival::segment) return arrival;
     }
-    ssize_t count = recv(socket_, buffer_.data() + end_, buffer_.size() - end_, 0);
+    ssize_t count = recv(socket_, buffer_.get() + end_, size_ - end_, 0);
     if (count < 0 && errno == EINTR) continue;
     if (count <= 0) return Arrival::closed;
     end_ += static_cast<std::size_t>(count);
@@ -55,20 +58,22 @@ bool ClientSocket::nextHeld(std::span<std::uint8_t>& segment) {
   std::size_t held = end_ - begin_;
   std::size_t length = sizeof(SegmentHeader);
   if (held >= sizeof(SegmentHeader)) {
-    SegmentHeader header = headerOf({buffer_.data() + begin_, held});
+    SegmentHeader header = headerOf({buffer_.get() + begin_, held});
     checkHeader(header);
     length = bigEndian(header.length);
     if (held >= length) {
-      segment = {buffer_.data() + begin_, length};
+      segment = {buffer_.get() + begin_, length};
       begin_ += length;
       return true;
     }
   }
-  if (held == 0 || begin_ + length > buffer_.size()) {
-    std::memmove(buffer_.data(), buffer_.data() + begin_, held);
+  if (held == 0 || begin_ + length > size_) {
+    std::unique_ptr<std::uint8_t[]> larger;
+    if (length > size_) larger = std::make_unique_for_overwrite<std::uint8_t[]>(size_ = length);
+    std::memmove(larger ? larger.get() : buffer_.get(), buffer_.get() + begin_, held);
+    if (larger) buffer_ = std::move(larger);
     begin_ = 0;
     end_ = held;
-    if (length > buffer_.size()) buffer_.resize(length);
   }
   return false;
 }

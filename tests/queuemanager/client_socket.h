@@ -3,10 +3,10 @@
 #include <atomic>
 #include <chrono>
 #include <cstdint>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <span>
-#include <vector>
 
 #include "tests/queuemanager/wire.h"
 
@@ -47,7 +47,8 @@ class ClientSocket {
   std::atomic<bool> isShared_ = false;
   std::atomic<bool> isShutDown_ = false;
   std::mutex sending_;
-  std::vector<std::uint8_t> buffer_;
+  std::unique_ptr<std::uint8_t[]> buffer_;
+  std::size_t size_;
   std::size_t begin_ = 0;  // of what is held and not yet handed out
   std::size_t end_ = 0;
 };
