@@ -178,7 +178,7 @@ constexpr VerbCall verbs[] = {
     {"Commit", Step::commit, [](Application& application, KXHOBJ) { return application.commit(); }},
     {"BackOut", Step::backOut, [](Application& application, KXHOBJ) { return application.backOut(); }},
     {"Status", Step::status, status},
-    {"Subscribe", Step::subscribe, subscribe},
+    {"Subscribe", Step::subscribe, subscribe, 12},
     {"SubscriptionRequest", Step::subscriptionRequest, requestSubscription},
     {"ServiceProvider", Step::serviceProvider, serviceProvider},
 };

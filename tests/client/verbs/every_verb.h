@@ -11,6 +11,7 @@ struct VerbCall {
   const char* name;
   standin::Step step;
   Answer (*call)(Application& application, KXHOBJ queue);
+  std::size_t dispensable = 0;  // so many bytes at the end of the reply may be missing
 };
 inline std::ostream& operator<<(std::ostream& out, const VerbCall& verb) {
   return out << verb.name;
