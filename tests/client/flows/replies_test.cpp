@@ -182,6 +182,34 @@ TEST(Replies, WithWrongNumbersAreTakenAsFarAsTheyFit) {
   }
 }
 
+// They lie in front of the message, and their block tells how long it is.
+TEST(Replies, MayHavePropertiesThatNobodyAskedFor) {
+  constexpr std::size_t headerLength = 12;
+  constexpr std::size_t options =
+      kx::verbHeaderLength + offsetof(KXMD, GroupId);  // behind a short descriptor
+  const Recorded& get = recordedReply("get");
+  const std::tuple<std::int32_t, std::size_t, bool> cases[] = {
+      {12, 12, true}, {20, 20, true},  {1000, 1000, true},       {1000, 500, false},      {11, 12, false},
+      {0, 12, false}, {-1, 12, false}, {-0x7FFFFFFF, 12, false}, {0x7FFFFFFF, 12, false},
+  };
+  for (const auto& [length, there, isRight] : cases) {
+    SCOPED_TRACE(std::to_string(length) + " of " + std::to_string(there));
+    Bytes properties(there);
+    raw::set(properties, 0, "MPH ");
+    raw::set(properties, headerLength - sizeof length, length);
+    Bytes reply = get.reply;
+    reply[options + offsetof(KXGMO, MsgHandle)] |= 1;
+    reply.insert(reply.begin() + options + sizeof(KXGMO), properties.begin(), properties.end());
+    setLength(reply);
+    Replay replay({reply});
+    const std::string result = get.sample->call(replay.session, replay.handles);
+    EXPECT_EQ(replay.session.reason, isRight ? KXRC_NONE : KXRC_CONNECTION_BROKEN);
+    if (isRight) {
+      EXPECT_EQ(result, get.result);
+    }
+  }
+}
+
 // Each of the two lengths could be right.
 TEST(Replies, HoldNoTransactionIdentifierThatIsTooLong) {
   const Recorded& recover = recordedReply("recover");

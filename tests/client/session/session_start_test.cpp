@@ -1,4 +1,9 @@
+#include <future>
+
+#include "lib/client/conversation/conversation_totals.h"
 #include "lib/client/exits/channel_exits.h"
+#include "lib/client/flows/protocol.h"
+#include "lib/client/session/session_attributes.h"
 #include "lib/client/session/session_results.h"
 #include "tests/client/session/session_fixture.h"
 #include "tests/queuemanager/queue_manager.h"
@@ -41,6 +46,36 @@ TEST_F(StartedSession, RefusesChannelsWhoseExitOrCipherIsMissing) {
   setField(definition.Cd.SSLCipherSpec, "TLS_RSA_WITH_AES_128_CBC_SHA256");
   EXPECT_EQ(kx::cipherSpecNotUsable, start(partner.address())) << errorText();
   EXPECT_EQ(0, partner.requests(standin::Step::initialData));
+}
+
+// Only a session with TLS has to do with the TLS environment of the process.
+TEST_F(StartedSession, LeavesTheTlsEnvironmentAloneWithoutACipher) {
+  KXSCO options = KXSCO_DEFAULT;
+  ASSERT_EQ(0, kx::rmsCopySslOptions(work, &options));
+  const KXSCO* saved = kx::conversationTotals.SavedSslOptions;
+  work->Flags |= kx::workTlsExisted;  // as the last session found it
+  standin::QueueManager partner;
+  EXPECT_EQ(0, start(partner.address())) << errorText();
+  EXPECT_EQ(saved, kx::conversationTotals.SavedSslOptions);
+  EXPECT_EQ(0U, work->Flags & kx::workTlsExisted);
+  kx::rmsCopySslOptions(work, nullptr);
+}
+
+using SharedSession = ScriptedSession;
+
+// The socket's thread answers it, maybe before the start is over.
+TEST_F(SharedSession, IsReadyForAHeartbeatRightBehindTheAnswer) {
+  constexpr std::uint8_t heartbeat = 9, answerWanted = 1;
+  definition.Cd.SharingConversations = 10;
+  std::promise<std::string> answered;
+  ASSERT_EQ(0, startWith([&](const std::string& segment) -> std::optional<std::string> {
+              if (typeOf(segment) == 1)
+                return answerTo(segment) + partnerSegment(heartbeat, answerWanted).replace(0, 4, "TSHC");
+              if (typeOf(segment) == heartbeat) answered.set_value(segment);
+              return typeOf(segment) == kx::segmentSocketAction ? std::nullopt : std::optional("");
+            }))
+      << errorText();
+  EXPECT_EQ(partnerSegment(heartbeat).replace(0, 4, "TSHC"), answered.get_future().get());
 }
 
 using Refusal = ScriptedSession;

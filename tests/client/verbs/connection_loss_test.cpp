@@ -1,4 +1,7 @@
 // A queue manager that goes away in the middle of a verb.
+#include <atomic>
+#include <thread>
+
 #include "lib/client/flows/protocol.h"
 #include "tests/client/verbs/every_verb.h"
 
@@ -55,6 +58,37 @@ TEST_F(LateLoss, OfOneConnectionIsNothingToThePartnerOfAnother) {
   const standin::Bytes last = second.lastRequest(Step::sessionEnd);
   ASSERT_EQ(last.size(), kx::tshLength);
   EXPECT_EQ(last[kx::tshFlags1], kx::flowClose);
+}
+
+// The socket of a channel that the partner has ended is of no use to the next connect.
+TEST_F(LateLoss, IsOverWithTheNextConnectOfTheThread) {
+  queueManager_.failNext(Step::commit, {.status = standin::Status{.ends = true}});
+  EXPECT_EQ(application_.commit(), failed(KXRC_CONNECTION_BROKEN));
+  EXPECT_EQ(application_.connect(), done);
+  EXPECT_EQ(application_.put1("Q", "on the new socket"), done);
+}
+
+// One of them ends the connection. For the other there is none any more.
+TEST_F(LateLoss, LetsOneOfTwoThreadsDisconnect) {
+  constexpr int rounds = 100;
+  for (int round = 0; round < rounds; ++round) {
+    Application first(queueManager_);
+    ASSERT_EQ(first.connect(KXCNO_HANDLE_SHARE_BLOCK), done);
+    queueManager_.failNext(Step::commit, {.close = Close::beforeProcessing});
+    ASSERT_EQ(first.commit(), failed(KXRC_CONNECTION_BROKEN));
+    Application second = first;
+    std::atomic<bool> isThere = false;
+    std::thread other([&] {
+      isThere = true;
+      second.disconnect();
+    });
+    while (!isThere) continue;
+    first.disconnect();
+    other.join();
+    const bool isFirst = first.hconn == KXHCONN_NONE;
+    EXPECT_EQ((isFirst ? first : second).answer, failed(KXRC_CONNECTION_BROKEN));
+    EXPECT_EQ((isFirst ? second : first).answer, failed(KXRC_CONNECTION_HANDLE_INVALID));
+  }
 }
 
 }  // namespace
