@@ -42,8 +42,12 @@ SpiBlock spiBlockAt(const void* data, std::size_t room) {
   return block;
 }
 
+std::size_t objectDescriptorPlace(const SpiBlock& block) {
+  return block.version == 1 ? 44 : 100;
+}
+
 KXOD objectDescriptorIn(const SpiBlock& block) {
-  const std::size_t place = block.version == 1 ? 44 : 100;
+  const std::size_t place = objectDescriptorPlace(block);
   return ResolveODStrings(const_cast<char*>(block.data) + place, block.lengthFrom(place));
 }
 

@@ -62,6 +62,7 @@ constexpr std::size_t spiAnyRoom = static_cast<std::size_t>(-1);
 SpiBlock spiBlockAt(const void* data, std::size_t room = spiAnyRoom);
 
 // The descriptor of an open, in or out.
+std::size_t objectDescriptorPlace(const SpiBlock& block);
 KXOD objectDescriptorIn(const SpiBlock& block);
 
 // The three structures of the verb. False when the verb has ended, since one of them cannot be sent.

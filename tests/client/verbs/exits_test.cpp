@@ -9,7 +9,7 @@
 #include <stdexcept>
 #include <thread>
 
-#include "platform/utilities/message_protection_hooks.h"
+#include "tests/client/verbs/answering_hooks.h"
 #include "tests/client/verbs/every_verb.h"
 
 namespace {
@@ -357,11 +357,6 @@ class MessageProtection : public VerbTest {
                                                   KXPMO** pmo, std::int32_t* length, void** data,
                                                   std::int32_t* compCode, std::int32_t* reason) {
       static std::string sealed;
-      if (*length == 0) {
-        *compCode = KXCC_FAILED;
-        *reason = KXRC_RESOURCE_UNAVAILABLE;
-        return;
-      }
       sealed = "sealed " + std::string(static_cast<char*>(*data), *length);
       // A verb of a hook runs without hooks.
       KXPUT(*hconn, *hobj, *md, *pmo, 4, "note", compCode, reason);
@@ -394,9 +389,37 @@ TEST_F(MessageProtection, SealsWhatGoesOutAndOpensWhatComesIn) {
   EXPECT_EQ(data, "secret");
 }
 
+// A warning is no refusal.
 TEST_F(MessageProtection, LetsNothingOutUnprotected) {
-  EXPECT_EQ(application_.put(queue_, ""), failed(KXRC_RESOURCE_UNAVAILABLE));
-  EXPECT_EQ(queueManager_.requests(Step::put), 0);
+  queueManager_.defineTopic("PRICES", "prices");
+  char topic[] = "prices";
+  KXSD sd = KXSD_DEFAULT;
+  sd.Options = KXSO_CREATE | KXSO_MANAGED;
+  sd.ObjectString.StringPtr = topic;
+  sd.ObjectString.StringLength = KX_NUL_TERMINATED;
+  KXHOBJ object = KXHOBJ_NONE, subscription = KXHOBJ_NONE;
+  std::string data(4, '\0');
+  const std::pair<Step, std::function<Answer()>> verbs[] = {
+      {Step::open, [&] { return application_.open("Q", KXOO_OUTPUT, &object); }},
+      {Step::put, [&] { return application_.put(queue_, "data"); }},
+      {Step::putOne, [&] { return application_.put1("Q", "data"); }},
+      {Step::get, [&] { return application_.get(queue_, &data); }},
+      {Step::subscribe,
+       [&] {
+         Answer answer;
+         KXSUB(application_.hconn, &sd, &object, &subscription, &answer.compCode, &answer.reason);
+         return answer;
+       }},
+  };
+  for (const auto& [step, call] : verbs) {
+    SCOPED_TRACE(static_cast<int>(step));
+    const int before = queueManager_.requests(step);
+    answerBeforeVerbs<KXCC_FAILED>();
+    EXPECT_EQ(call(), failed(KXRC_RESOURCE_UNAVAILABLE));
+    EXPECT_EQ(queueManager_.requests(step), before);
+    answerBeforeVerbs<KXCC_WARNING>();
+    EXPECT_EQ(call(), done);
+  }
 }
 
 }  // namespace

@@ -1,11 +1,12 @@
 // Requests of other programs, with structures in the form that travels.
 #include <cstring>
+#include <functional>
 
 #include "lib/client/connection/connection_record.h"
 #include "lib/kxi/exported_verbs.h"
 #include "platform/common/thread_context.h"
 #include "platform/utilities/connection_handle_numbers.h"
-#include "platform/utilities/message_protection_hooks.h"
+#include "tests/client/verbs/answering_hooks.h"
 #include "tests/client/verbs/application.h"
 
 namespace {
@@ -74,6 +75,52 @@ class ServiceProvider : public VerbTest {
   static Block data(std::string_view text) {
     return Block("SPPI", 32 + text.size()).set(16, static_cast<std::int32_t>(text.size())).set(32, text);
   }
+  // Of the queue Q, with room for the resolved object string.
+  Answer open(KXHOBJ* object, Block in = openRequest()) {
+    Block inOut("SPOU", 12), out("SPOO", 444);
+    const Block before = in;
+    const Answer answer = ask(openObject, object, inOut, in, out);
+    EXPECT_EQ(in, before);
+    return answer;
+  }
+  static Block openRequest() {
+    Block in("SPOI", 444);
+    in.set(20, KXOO_OUTPUT).set(44, std::string_view("OD  ")).set(48, 4).set(52, KXOT_QUEUE).set(56, 'Q');
+    return in.set(44 + 384, 1024).set(44 + 392, -3);
+  }
+  // To the topic "prices", with a managed queue.
+  Answer subscribeToPrices(KXHOBJ* managed, KXHOBJ* subscription) {
+    Block inOut("SPBU", 12), in("SPBI", 212 + 312 + 8), out("SPBO", 212 + 312);
+    in.set(212, std::string_view("SD  ")).set(216, 1).set(220, KXSO_CREATE | KXSO_MANAGED);
+    in.set(212 + 116 + 4, 312).set(212 + 116 + 12, 6).set(212 + 116 + 16, 1208);
+    in.set(212 + 292 + 8, 1024).set(212 + 312, std::string_view("prices"));
+    const Block before = in;
+    const Answer answer = ask(subscribe, managed, inOut, in, out);
+    EXPECT_EQ(in, before);
+    *subscription = out.get(12);
+    return answer;
+  }
+  // Which of some topics reaches a new subscription.
+  std::string topicOfSubscription() {
+    KXHOBJ managed = KXHOBJ_NONE, subscription = KXHOBJ_NONE;
+    EXPECT_EQ(subscribeToPrices(&managed, &subscription), done);
+    for (std::string topic : {"prices", "Prices", "sealed prices"}) {
+      KXOD od = KXOD_DEFAULT;
+      od.Version = 4;
+      od.ObjectType = KXOT_TOPIC;
+      od.ObjectString = {topic.data(), 0, 0, KX_NUL_TERMINATED, KXCCSID_DEFAULT};
+      KXMD md = KXMD_DEFAULT;
+      KXPMO pmo = putOptions(KXPMO_NO_SYNCPOINT);
+      Answer answer;
+      KXPUT1(application_.hconn, &od, &md, &pmo, static_cast<std::int32_t>(topic.size()), topic.data(),
+             &answer.compCode, &answer.reason);
+    }
+    std::string topic(20, '\0');
+    EXPECT_EQ(application_.get(managed, &topic), done);
+    EXPECT_EQ(application_.close(&managed), done);
+    EXPECT_EQ(application_.close(&subscription), done);
+    return topic;
+  }
   std::vector<std::string> messagesOnQueue() const {
     std::vector<std::string> texts;
     for (const auto& message : queueManager_.messages("Q")) texts.push_back(message.data);
@@ -112,20 +159,12 @@ TEST_F(ServiceProvider, CommitsNoUnitOfWorkThatIsLost) {
 TEST_F(ServiceProvider, OpensAndSubscribes) {
   queueManager_.defineTopic("PRICES", "prices");
   KXHOBJ object = KXHOBJ_NONE;
-  Block inOut("SPOU", 12), in("SPOI", 444), out("SPOO", 444);
-  in.set(20, KXOO_OUTPUT).set(44, std::string_view("OD  ")).set(48, 4).set(52, KXOT_QUEUE).set(56, 'Q');
-  in.set(44 + 384, 1024).set(44 + 392, -3);  // room for the resolved object string
-  ASSERT_EQ(ask(openObject, &object, inOut, in, out), done);
+  ASSERT_EQ(open(&object), done);
   EXPECT_EQ(application_.put(object, "opened"), done);
   EXPECT_EQ(application_.close(&object), done);
 
-  Block subscribeInOut("SPBU", 12), subscribeIn("SPBI", 212 + 312 + 8), subscribeOut("SPBO", 212 + 312);
-  subscribeIn.set(212, std::string_view("SD  ")).set(216, 1).set(220, KXSO_CREATE | KXSO_MANAGED);
-  subscribeIn.set(212 + 116 + 4, 312).set(212 + 116 + 12, 6).set(212 + 116 + 16, 1208);
-  subscribeIn.set(212 + 292 + 8, 1024).set(212 + 312, std::string_view("prices"));
-  KXHOBJ managed = KXHOBJ_NONE;
-  ASSERT_EQ(ask(subscribe, &managed, subscribeInOut, subscribeIn, subscribeOut), done);
-  KXHOBJ subscription = subscribeOut.get(12);
+  KXHOBJ managed = KXHOBJ_NONE, subscription = KXHOBJ_NONE;
+  ASSERT_EQ(subscribeToPrices(&managed, &subscription), done);
   std::string nothing(4, '\0');
   EXPECT_EQ(application_.get(managed, &nothing), failed(KXRC_NO_MSG_AVAILABLE));
   EXPECT_EQ(application_.close(&subscription), done);
@@ -242,10 +281,50 @@ TEST_F(SealedServiceProvider, LeavesTheCallersStructureAsItWas) {
   EXPECT_EQ(messagesOnQueue(), (std::vector<std::string>{"bcd", "bcdefg++"}));
   const auto messages = queueManager_.messages("Q");
   EXPECT_EQ(std::string_view(messages[0].descriptor.format, 8), "SEALED  ");
+}
 
-  Block in = data("warn");
-  EXPECT_EQ(put(message("SPPU", KXPMO_NO_SYNCPOINT), in).compCode, KXCC_WARNING);
-  EXPECT_EQ(messagesOnQueue().size(), 2U);
+// Here a warning does not let it pass either.
+TEST_F(SealedServiceProvider, LetsNothingOutUnprotected) {
+  KXHOBJ object = KXHOBJ_NONE, subscription = KXHOBJ_NONE;
+  const std::function<Answer()> requests[] = {
+      [&] { return open(&object); },
+      [&] {
+        Block in = data("data");
+        return put(message("SPPU", KXPMO_NO_SYNCPOINT), in);
+      },
+      [&] {
+        Block inOut = message("SPGU", KXGMO_NO_SYNCPOINT), in("SPGI", 24), out("SPGO", 60);
+        return ask(getMessage, &queue_, inOut, in, out);
+      },
+      [&] { return subscribeToPrices(&object, &subscription); },
+  };
+  answerBeforeVerbs<KXCC_FAILED>();
+  for (const auto& request : requests) EXPECT_EQ(request(), failed(KXRC_RESOURCE_UNAVAILABLE));
+  answerBeforeVerbs<KXCC_WARNING>();
+  for (const auto& request : requests) EXPECT_EQ(request(), warned(KXRC_RESOURCE_UNAVAILABLE));
+  EXPECT_EQ(queueManager_.requests(Step::serviceProvider), 0);
+}
+
+// What a hook changes in a descriptor goes out: fields, a text in its place, and one of its own.
+TEST_F(ServiceProvider, OpensAndSubscribesToWhatAHookSays) {
+  queueManager_.defineQueue("SEALED");
+  auto& hooks = kx::messageProtectionHooks;
+  hooks.skxxOpenBefore = [](KXAXP*, KXAXC*, KXHCONN*, KXOD** od, kx::LPOO*, KXHOBJ**, std::int32_t*,
+                            std::int32_t*) { std::memcpy((*od)->ObjectName, "SEALED", 6); };
+  KXHOBJ object = KXHOBJ_NONE;
+  ASSERT_EQ(open(&object), done);
+  EXPECT_EQ(application_.put(object, "data"), done);
+  EXPECT_EQ(queueManager_.messages("SEALED").size(), 1U);
+
+  hooks.skxxSubBefore = [](KXAXP*, KXAXC*, KXHCONN*, KXSD** sd, KXHOBJ**, KXHOBJ**, std::int32_t*,
+                           std::int32_t*) { *static_cast<char*>((*sd)->ObjectString.StringPtr) = 'P'; };
+  EXPECT_EQ(topicOfSubscription(), "Prices");
+  hooks.skxxSubBefore = [](KXAXP*, KXAXC*, KXHCONN*, KXSD** sd, KXHOBJ**, KXHOBJ**, std::int32_t*,
+                           std::int32_t*) {
+    static char topic[] = "sealed prices";
+    (*sd)->ObjectString = {topic, 0, 0, KX_NUL_TERMINATED, KXCCSID_DEFAULT};
+  };
+  EXPECT_EQ(topicOfSubscription(), "sealed prices");
 }
 
 }  // namespace
