@@ -1,5 +1,7 @@
 #include "lib/client/channels/channel_definition.h"
 
+#include <string.h>
+
 #include <algorithm>
 
 #include "lib/client/channels/stored_definition.h"
@@ -56,6 +58,11 @@ ChannelExits rcdPackExitLists(const KXCD& cd) {
 }
 
 }  // namespace
+
+void wipePasswords(KXCD* cd) {
+  explicit_bzero(cd->Password, sizeof cd->Password);
+  explicit_bzero(cd->RemotePassword, sizeof cd->RemotePassword);
+}
 
 std::int32_t defaultReconnectOf(const Work* work) {
   switch (work->Configuration.DefRecon) {

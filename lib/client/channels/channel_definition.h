@@ -33,6 +33,9 @@ struct ChannelExits {
   bool operator==(const ChannelExits&) const = default;
 };
 
+// A definition leaves no password behind in memory that others get.
+void wipePasswords(KXCD* cd);
+
 // The public structure is always of the newest version. Its pointers are null and its single-exit fields
 // empty: the exits and the texts stand in the members behind it, which a copy of the definition copies, too.
 // The structure's counts and lengths are those of the members.
@@ -47,6 +50,8 @@ struct ChannelDefinition {
   std::int32_t Reserved = 0;
   std::int32_t ExtensionFlags = 0;
   std::uint32_t AlterationTime = 0;  // seconds since 1970-01-01
+
+  ~ChannelDefinition() { wipePasswords(&Cd); }
 };
 
 constexpr bool isReceivingEnd(const KXCD& cd) {

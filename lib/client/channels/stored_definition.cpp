@@ -1,7 +1,5 @@
 #include "lib/client/channels/stored_definition.h"
 
-#include <string.h>
-
 #include <algorithm>
 #include <cstring>
 #include <ctime>
@@ -297,7 +295,6 @@ ResultCode encodeChannelRecord(Work* work, const ChannelDefinition& definition, 
     record->append(reinterpret_cast<const char*>(&extension), sizeof extension);
     *record += exitLists + stored.TlsPeerName;
   }
-  explicit_bzero(protectedFields(&stored.Cd), protectedFieldsLength);
   return trace.result(result);
 }
 

@@ -105,6 +105,7 @@ std::int32_t copyChannelTableUrl(SavedConnectOptions* saved) {
 }  // namespace
 
 SavedConnectOptions::~SavedConnectOptions() {
+  wipePasswords(&Definition);
   for (std::vector<char>& text : Texts) explicit_bzero(text.data(), text.size());
 }
 

@@ -16,6 +16,8 @@ struct SeenDefinition {
   KXCD Cd;
   char LongMCAUserId[longUserIdLength];
   char LongRemoteUserId[longUserIdLength];
+
+  ~SeenDefinition() { wipePasswords(&Cd); }
 };
 
 // The exits of the area, where there is one, become the arrays of the structure.

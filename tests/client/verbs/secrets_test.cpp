@@ -120,6 +120,8 @@ class Secrets : public testing::Test {
     definition.TransportType = KXTRANSPORT_TCP;
     definition.ChannelName[0] = 'C';
     std::snprintf(definition.ConnectionName, sizeof definition.ConnectionName, "127.0.0.1(%u)", port);
+    text.copy(definition.Password, sizeof definition.Password);
+    text.copy(definition.RemotePassword, sizeof definition.RemotePassword);
     KXAIR record = KXAIR_DEFAULT;
     record.ConnectionName[0] = 'l';
     text.copy(record.LdapPassword, sizeof record.LdapPassword);
