@@ -155,31 +155,26 @@ bool logOn(Attempt& attempt) {
 
 // ---- Whether the connection may be re-established once it breaks ----
 
-std::uint32_t wantedReconnection(const Attempt& attempt) {
-  const std::int32_t definition = attempt.definition.Cd.DefReconnect;
-  const std::uint32_t application = attempt.connect.Options->Options & reconnectChoice;
-  if (definition == KXDEFRECONNECT_DISABLED) return 0;
-  if (application != 0) return application;
-  if (definition == KXDEFRECONNECT_YES) return KXCNO_RECONNECT;
-  return definition == KXDEFRECONNECT_QUEUE_MANAGER ? KXCNO_RECONNECT_Q_MGR : 0;
+// The definition can forbid it, and decides where the application leaves it open.
+bool isReconnectionWanted(std::int32_t definition, std::uint32_t application) {
+  if (definition == KXDEFRECONNECT_DISABLED) return false;
+  if (application != 0) return (application & reconnects) != 0;
+  return definition == KXDEFRECONNECT_YES || definition == KXDEFRECONNECT_QUEUE_MANAGER;
 }
 
 bool settleReconnection(Attempt& attempt) {
   RKXC* connection = attempt.connection;
   const RSES* session = connection->pSess;
-  std::uint32_t choice = wantedReconnection(attempt);
-  if ((choice & reconnects) != 0) {
-    if (hasOption(session->Conversation, convShared) && session->ProtocolLevel >= levelOfReconnection) {
-      connection->ReconnectStatus |= reconnectPossible;
-    } else if ((attempt.connect.Options->Options & reconnects) != 0) {
-      xtr_parms("Connection failed - reconnectable connection requires multiplexing and FAP 10");
-      return attempt.refuse(KXRC_NOT_ALLOWED_HERE);
-    } else {
-      choice = 0;
-    }
+  const std::uint32_t application = attempt.connect.Options->Options & reconnectChoice;
+  connection->ConnectOptions = (connection->ConnectOptions & ~reconnectChoice) | application;
+  if (!isReconnectionWanted(attempt.definition.Cd.DefReconnect, application)) return true;
+  if (hasOption(session->Conversation, convShared) && session->ProtocolLevel >= levelOfReconnection) {
+    connection->ReconnectStatus |= reconnectPossible;
+    return true;
   }
-  connection->ConnectOptions = (connection->ConnectOptions & ~reconnectChoice) | choice;
-  return true;
+  if ((application & reconnects) == 0) return true;
+  xtr_parms("Connection failed - reconnectable connection requires multiplexing and FAP 10");
+  return attempt.refuse(KXRC_NOT_ALLOWED_HERE);
 }
 
 bool tellTransactionMonitor(Attempt& attempt) {

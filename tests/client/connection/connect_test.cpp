@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "lib/client/channels/channel_table.h"
+#include "lib/client/connection/connect_options.h"
 #include "lib/client/connection/connection_sessions.h"
 #include "lib/client/connection/saved_connect_options.h"
 #include "lib/client/connection/transaction_monitor.h"
@@ -268,6 +269,41 @@ TEST_F(ConnectTest, NeedsOnlyItsOwnCopyToConnectAgain) {
   EXPECT_EQ(connectTo(work(), again).outcome, done);
   record->Flags &= ~connReconnecting;
   expectConnected(connected);
+}
+
+// Only who asks for it himself hears that a partner does not allow it.
+TEST_F(ConnectTest, IsReconnectableWhereBothEndsAndTheDefinitionAllowIt) {
+  constexpr std::int32_t nothing = KXCNO_NONE;
+  const standin::QueueManager older({.level = 9});
+  const struct {
+    std::int32_t definition, options;
+    const standin::QueueManager& partner;
+    bool reconnectable;
+    std::int32_t reason = KXRC_NONE;
+  } cases[] = {
+      {KXDEFRECONNECT_NO, nothing, queueManager, false},
+      {KXDEFRECONNECT_NO, KXCNO_RECONNECT, queueManager, true},
+      {KXDEFRECONNECT_YES, nothing, queueManager, true},
+      {KXDEFRECONNECT_YES, KXCNO_RECONNECT_DISABLED, queueManager, false},
+      {KXDEFRECONNECT_QUEUE_MANAGER, nothing, queueManager, true},
+      {KXDEFRECONNECT_DISABLED, KXCNO_RECONNECT_Q_MGR, queueManager, false},
+      {KXDEFRECONNECT_YES, nothing, older, false},
+      {KXDEFRECONNECT_YES, KXCNO_RECONNECT, older, false, KXRC_NOT_ALLOWED_HERE},
+  };
+  for (const auto& [definition, options, partner, reconnectable, reason] : cases) {
+    SCOPED_TRACE(&partner == &older ? -definition : definition);
+    KXCD channel = clientDefinition(partner.address());
+    channel.DefReconnect = definition;
+    const Connected connected = connect(channel, options);
+    if (reason != KXRC_NONE) {
+      expectRefused(connected, reason);
+      continue;
+    }
+    ASSERT_NE(connected.record, nullptr);
+    EXPECT_EQ((connected.record->ReconnectStatus & reconnectPossible) != 0, reconnectable);
+    EXPECT_EQ(connected.record->ConnectOptions & reconnectChoice, static_cast<std::uint32_t>(options));
+    expectConnected(connected);
+  }
 }
 
 TEST_F(ConnectTest, TellsTheTransactionMonitor) {
