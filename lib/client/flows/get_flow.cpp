@@ -23,6 +23,7 @@ struct GetParts {
   std::size_t descriptorLength = 0;
 };
 
+// A version in the other byte order has a length, too, but such a structure means nothing to the verb.
 bool checkStructures(VerbCall& call, GetParts* get) {
   const VerbRequest& verb = call.verb;
   if (verb.Gmo == nullptr) {
@@ -30,7 +31,8 @@ bool checkStructures(VerbCall& call, GetParts* get) {
     return false;
   }
   checkMessageHandles(verb.Gmo, call.compCode, call.reason);
-  if (!call.failed() && verb.Md == nullptr) call.refuse(KXRC_MESSAGE_DESCRIPTOR_INVALID);
+  if (!call.failed() && (verb.Md == nullptr || nativeLength<KXMD>(verb.Md->Version) == 0))
+    call.refuse(KXRC_MESSAGE_DESCRIPTOR_INVALID);
   if (call.failed()) return false;
 
   const RSES& session = *call.session;

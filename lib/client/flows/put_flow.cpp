@@ -43,15 +43,17 @@ bool measureMessage(VerbCall& call, PutParts* put) {
   return !call.failed();
 }
 
+// A version in the other byte order has a length, too, but such a structure means nothing to the verb.
 bool checkStructures(VerbCall& call, PutParts* put) {
   const VerbRequest& verb = call.verb;
-  if (verb.Pmo == nullptr) {
+  if (verb.Pmo == nullptr || nativeLength<KXPMO>(verb.Pmo->Version) == 0) {
     call.refuse(KXRC_PUT_OPTIONS_INVALID);
     return false;
   }
   rcafCheckPutOptions(call.connection, *verb.Pmo, call.compCode, call.reason);
   if (!call.failed()) checkMessageHandles(verb.Pmo, call.compCode, call.reason);
-  if (!call.failed() && verb.Md == nullptr) call.refuse(KXRC_MESSAGE_DESCRIPTOR_INVALID);
+  if (!call.failed() && (verb.Md == nullptr || nativeLength<KXMD>(verb.Md->Version) == 0))
+    call.refuse(KXRC_MESSAGE_DESCRIPTOR_INVALID);
   if (call.failed()) return false;
 
   const RSES& session = *call.session;

@@ -12,6 +12,8 @@ using standin::Step;
 
 class Refusals : public VerbTest {
  protected:
+  static constexpr std::int32_t bigEndianOne = 0x01000000;
+
   struct Case {
     const char* name;
     std::function<void(std::int32_t* compCode, std::int32_t* reason)> verb;
@@ -33,11 +35,21 @@ TEST_F(Refusals, OfPutsComeBeforeAnythingIsSent) {
   KXMD md = KXMD_DEFAULT;
   KXPMO pmo = putOptions(KXPMO_NO_SYNCPOINT);
   KXOD od = queueNamed("Q");
+  KXMD bigEndianMd = md;
+  KXPMO bigEndianPmo = pmo;
+  bigEndianMd.Version = bigEndianPmo.Version = bigEndianOne;
+  const auto put = [&](KXMD* descriptor, KXPMO* options) {
+    return [=, this](std::int32_t* compCode, std::int32_t* reason) {
+      KXPUT(hconn, queue_, descriptor, options, 1, "x", compCode, reason);
+    };
+  };
   expectRefusals({
       {"length", [&](auto... answer) { KXPUT(hconn, queue_, &md, &pmo, -1, "x", answer...); }, 2005},
       {"data", [&](auto... answer) { KXPUT(hconn, queue_, &md, &pmo, 1, nullptr, answer...); }, 2004},
-      {"options", [&](auto... answer) { KXPUT(hconn, queue_, &md, nullptr, 1, "x", answer...); }, 2173},
-      {"descriptor", [&](auto... answer) { KXPUT(hconn, queue_, nullptr, &pmo, 1, "x", answer...); }, 2026},
+      {"options", put(&md, nullptr), 2173},
+      {"version of the options", put(&md, &bigEndianPmo), 2173},
+      {"descriptor", put(nullptr, &pmo), 2026},
+      {"version of the descriptor", put(&bigEndianMd, &pmo), 2026},
       {"object", [&](auto... answer) { KXPUT(hconn, queue_ + 1, &md, &pmo, 1, "x", answer...); }, 2019},
       {"connection", [&](auto... answer) { KXPUT(hconn + 2, queue_, &md, &pmo, 1, "x", answer...); }, 2018},
       {"length, put one", [&](auto... answer) { KXPUT1(hconn, &od, &md, &pmo, -1, "x", answer...); }, 2005},
@@ -55,6 +67,8 @@ TEST_F(Refusals, OfGetsComeBeforeAnythingIsSent) {
   KXGMO gmo = getOptions(KXGMO_NO_SYNCPOINT);
   KXGMO ofNoVersion = gmo;
   ofNoVersion.Version = 5;
+  KXMD bigEndianMd = md;
+  bigEndianMd.Version = bigEndianOne;
   char buffer[4];
   std::int32_t length;
   const auto get = [&](KXMD* descriptor, KXGMO* options, std::int32_t room, void* data,
@@ -70,6 +84,7 @@ TEST_F(Refusals, OfGetsComeBeforeAnythingIsSent) {
       {"options", get(&md, nullptr, 4, buffer, &length), 2186},
       {"version of the options", get(&md, &ofNoVersion, 4, buffer, &length), 2186},
       {"descriptor", get(nullptr, &gmo, 4, buffer, &length), 2026},
+      {"version of the descriptor", get(&bigEndianMd, &gmo, 4, buffer, &length), 2026},
   });
   EXPECT_EQ(queueManager_.requests(Step::get), 0);
 }
