@@ -39,6 +39,12 @@ TEST_F(Entries, RecordAConnectionHandleThatIsNotOfThisInstallation) {
   EXPECT_EQ(other.disconnect(), done);
 }
 
+TEST_F(Entries, OfConnectNeedNoPlaceForTheHandle) {
+  Answer answer;
+  KXCONN("", nullptr, &answer.compCode, &answer.reason);
+  EXPECT_EQ(answer, warned(KXRC_ALREADY_CONNECTED));
+}
+
 TEST_F(Entries, OfConnectTellWhichKindOfQueueManagerAnswers) {
   standin::QueueManager other({.productId = "KXJW09000002"});
   setenv("KXSERVER", ("ANY/TCP/" + other.address()).c_str(), 1);
