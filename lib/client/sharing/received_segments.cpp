@@ -47,12 +47,13 @@ std::int32_t changeBuffer(CONV* primary, std::uint32_t size, const char* unread,
 
 // A header that has come shows whose segment is incomplete.
 void traceUnread(const PoolBuffer* buffer, const char* unread, std::uint32_t length) {
-  if (length < tshByteOrder) return;
-  xtr_parms("Available(%u) pHdr<%p> UseCount(%u)", length, static_cast<const void*>(buffer),
-            buffer->UseCount.load());
-  xtr_data_detail(componentCommunications, sharingReadSegment, "Available", unread,
-                  std::min<std::size_t>(length, tshmLength));
-  if (isFree(buffer))
+  if (length >= tshByteOrder) {
+    xtr_parms("Available(%u) pHdr<%p> UseCount(%u)", length, static_cast<const void*>(buffer),
+              buffer->UseCount.load());
+    xtr_data_detail(componentCommunications, sharingReadSegment, "Available", unread,
+                    std::min<std::size_t>(length, tshmLength));
+  }
+  if (length > 0 && isFree(buffer))
     xtr_parms("Copying %u available bytes from %p to receive buffer at %p", length,
               static_cast<const void*>(unread), static_cast<const void*>(buffer->Data));
 }

@@ -53,6 +53,14 @@ class JoiningAndEnding : public SharedSocket {
     return status;
   }
 
+  // As a partner sends it whose numbers begin with the highest byte.
+  static std::string turned(std::string action) {
+    action[kx::tshByteOrder] = kx::byteOrderBigEndian;
+    for (auto word = action.begin() + kx::tshLength; word != action.end(); word += 4)
+      std::reverse(word, word + 4);
+    return action;
+  }
+
   std::uint32_t lastId = 0;
 };
 
@@ -143,7 +151,7 @@ TEST_F(JoiningAndEnding, ThePartnerAcknowledgesAnEndOrMakesOne) {
 
   std::string body;
   std::thread receiving([&] { EXPECT_EQ(conversationBroken, first.receive(&body)); });
-  ASSERT_TRUE(partner.send(actionSegment(actionEnd, 1, 0, kx::flowAnswerExpected)));
+  ASSERT_TRUE(partner.send(turned(actionSegment(actionEnd, 1, 0, kx::flowAnswerExpected))));
   receiving.join();
   EXPECT_EQ(conversationBroken, first.send(""));
   std::thread leaving([&] { first.leave(); });
