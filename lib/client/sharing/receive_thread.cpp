@@ -9,6 +9,7 @@
 #include "lib/client/conversation/conversation_results.h"
 #include "lib/client/sharing/conversation_end.h"
 #include "lib/client/sharing/members.h"
+#include "lib/client/sharing/received_segments.h"
 #include "lib/client/sharing/segment_routing.h"
 #include "lib/client/sharing/sharing_functions.h"
 #include "lib/comms/tcp/tcp_transport.h"
@@ -58,6 +59,7 @@ void ccxEndReceiveThread(Work* work, CONV* primary) {
   if (hasOption(primary, convBroken)) cciTcpShutDown(primary);  // wakes a sender, too
   if (xcsQueryThreadMutexSem(primary->SendMutex)) xcsReleaseThreadMutexSem(primary->SendMutex);
   xcsPostThreadEvent(primary->ReadyEvent);  // for a sender that waits for a new key
+  dropUnreadSegments(primary);
   ccxPoolFree(std::exchange(primary->Memory.ReceiveBuffer, nullptr));
 
   const MutexHold hold(primary->MemberListMutex);

@@ -108,9 +108,11 @@ std::int32_t receive(Work* work, CONV* primary, ReceivedSegment* segment) {
 std::int32_t readPlain(Work* work, CONV* primary, ReceivedSegment* segment) {
   while (!takeNext(primary, segment)) {
     if (const auto result = makeRoom(primary); result != 0) return result;
-    if (const auto result = receive(work, primary, segment); result != 0) return result;
-    if (const auto result = ccxCheckLengths(work, primary, 0); result != 0) return result;
-    primary->RecvOffset = 0;
+    auto result = receive(work, primary, segment);
+    if (result == 0) result = ccxCheckLengths(work, primary, 0);
+    // Without a use for each of them, no segments may be taken.
+    primary->RecvOffset = result == 0 ? 0 : primary->RecvBytesHeld;
+    if (result != 0) return result;
   }
   return 0;
 }
@@ -137,6 +139,11 @@ std::int32_t ccxReadSegment(Work* work, CONV* primary, ReceivedSegment* segment)
                                                        : readSecure(work, primary, segment);
   if (result != 0 && !isOwnClose(primary, result)) rriCommsError(work, &primary->Memory, result);
   return trace.result(result);
+}
+
+void dropUnreadSegments(CONV* primary) {
+  ReceivedSegment segment;
+  while (takeNext(primary, &segment)) dropSegment(segment);
 }
 
 std::int32_t ccxCheckLengths(Work* work, CONV* conversation, std::uint32_t offset) {

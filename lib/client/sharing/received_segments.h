@@ -27,6 +27,9 @@ inline void dropSegment(const ReceivedSegment& segment) {
 // still there. Failures are pending in the work area, except for the close that this end began.
 std::int32_t ccxReadSegment(Work* work, CONV* primary, ReceivedSegment* segment);
 
+// For a thread that will not read on: gives back the uses of what has arrived and was not handed out.
+void dropUnreadSegments(CONV* primary);
+
 // Adds a use for every whole segment in the receive buffer from this place on. badDataReceived when something
 // else is there.
 std::int32_t ccxCheckLengths(Work* work, CONV* conversation, std::uint32_t offset);

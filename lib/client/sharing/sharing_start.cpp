@@ -80,8 +80,11 @@ std::int32_t share(Work* work, CONV* first, CONV* primary) {
   auto result = ccxCheckLengths(work, primary, primary->RecvOffset);
   if (result != 0) rriCommsError(work, &primary->Memory, result);
   ccxAddSharedConnection(primary);
-  if (result == 0) result = startReceiveThread(work, primary);
-  if (result == 0) return 0;
+  if (result == 0) {
+    result = startReceiveThread(work, primary);
+    if (result == 0) return 0;
+    dropUnreadSegments(primary);
+  }
 
   ccxRemoveSharedConnection(primary);
   unlink(first, primary);

@@ -4,6 +4,7 @@
 #include <malloc.h>
 
 #include <mutex>
+#include <random>
 #include <vector>
 
 #include "lib/client/sharing/members.h"
@@ -153,6 +154,39 @@ TEST_F(SharedSocket, WhatMakesNoSenseEndsTheSocket) {
     EXPECT_EQ(conversationBroken, first.receive(&body));
     EXPECT_EQ(conversationBroken, first.send("more"));
     partner.end();
+  }
+}
+
+// Sound segments in any order, with anything in them: the socket goes on or ends, and nobody waits for ever.
+TEST_F(SharedSocket, SurvivesWhateverThePartnerSays) {
+  static std::mt19937 random(20240101);  // a repeated test goes on with other segments
+  const auto below = [](std::uint32_t limit) { return static_cast<std::uint32_t>(random() % limit); };
+  const auto anySegment = [&] {
+    constexpr std::uint8_t types[] = {kx::segmentStatus,       kx::segmentHeartbeat,
+                                      kx::segmentSocketAction, kx::segmentAsyncMessage,
+                                      kx::segmentNotify,       kx::replyTo(kx::requestGet)};
+    std::string body(20 + below(100), '\0');
+    for (char& byte : body) byte = static_cast<char>(below(2) * below(256));
+    if (below(2) == 0) body.replace(0, 20, actionBody(below(11), below(4), below(3)));
+    const auto type = types[below(std::size(types))];
+    auto segment = below(3) == 0 ? socketSegment(type, static_cast<std::uint8_t>(below(4)), body)
+                                 : memberSegment(1 + 2 * below(3), below(6), body, type);
+    if (below(8) == 0) segment.replace(0, 4, "\xE3\xE2\xC8\xD4");
+    return segment;
+  };
+  for (int round = 0; round < 100; ++round) {
+    Member first;
+    share(first);
+    std::string segments = socketSegment(200);
+    for (auto count = below(10); count > 0; --count) segments += anySegment();
+    ASSERT_TRUE(partner.send(segments + memberSegment(1, 0, "last")));
+    std::string reply, body;
+    std::thread asking([&] {
+      while (first.exchange("question", &reply) == 0) continue;
+    });
+    while (body != "last" && first.receive(&body) == 0) continue;
+    partner.end();
+    asking.join();
   }
 }
 
