@@ -110,7 +110,7 @@ std::int32_t writeSegment(rfiFILE* file, std::string_view record, std::uint32_t 
 std::int32_t checkChange(const rfiFILE& file, const TableKey& key) {
   if (file.fetched) return tableFailed;
   if (file.current == 0) return tableNoCurrentRecord;
-  if (file.descriptor < 0) return tableNotForUpdate;
+  if (file.use != TableUse::update) return tableNotForUpdate;
   return key == keyAt(file, file.current) ? 0 : tableOtherKey;
 }
 
@@ -235,7 +235,7 @@ std::int32_t mendTable(rfiFILE* file) {
 std::int32_t rfiInsertRecord(rfiFILE* file, std::string_view record) {
   FunctionTrace trace(componentClient, functionInsertRecord);
   if (file->fetched) return trace.result(tableFailed);
-  if (file->descriptor < 0) return trace.result(tableNotForUpdate);
+  if (file->use != TableUse::update) return trace.result(tableNotForUpdate);
   if (record.size() < tableKeySize) return trace.result(tableRecordTooShort);
   const TableKey key = tableKey(record);
   const auto place = std::ranges::lower_bound(file->records, key, {}, &TableRecord::key);

@@ -67,89 +67,155 @@ void closeFile(rfiFILE* file) {
 
 std::int32_t openLocalFile(const std::string& name, TableUse use, rfiFILE* file) {
   bool created;
+  file->use = use;
   const int error = xcsCreateFile(name.c_str(), use == TableUse::update, &file->descriptor, &created);
   if (error != 0) return codeOf(error);
   if (const auto code = lockFile(file->descriptor, use); code != 0) return code;
-  if (const auto code = loadTable(file); code != 0) return code;
-  if (use == TableUse::update) return mendTable(file);
-  closeFile(file);
-  return 0;
-}
-
-std::int32_t readContent(int descriptor, std::string* content) {
-  std::size_t done = 0;
-  while (done < content->size()) {
-    const ssize_t length =
-        pread(descriptor, content->data() + done, content->size() - done, static_cast<off_t>(done));
-    if (length < 0 && errno != EINTR) return errno;
-    if (length == 0) return tableCutOff;
-    if (length > 0) done += static_cast<std::size_t>(length);
-  }
-  return 0;
+  const auto code = loadTable(file);
+  return code == 0 && use == TableUse::update ? mendTable(file) : code;
 }
 
 FileState stateFrom(const struct stat& status) {
   return {status.st_mtim.tv_sec, status.st_mtim.tv_nsec, status.st_size, status.st_ino};
 }
 
-// ---- The order of the records ----
+// ---- Its bytes ----
 
-// The key falls or rises along the links, so that no chain of them leads round in a circle.
-std::int32_t readUsedSegment(const rfiFILE& file, std::uint32_t place, rfiSegmentHeader* header) {
-  const auto code = readSegment(file, place, header);
-  return code == 0 && header->reclength == 0 ? tableChainBroken : code;
+// Fills the text, or cuts it to what the file has.
+std::int32_t readAt(int descriptor, std::size_t place, std::string* bytes) {
+  std::size_t done = 0;
+  while (done < bytes->size()) {
+    const ssize_t length =
+        pread(descriptor, bytes->data() + done, bytes->size() - done, static_cast<off_t>(place + done));
+    if (length < 0 && errno != EINTR) return errno;
+    if (length == 0) break;
+    if (length > 0) done += static_cast<std::size_t>(length);
+  }
+  bytes->resize(done);
+  return 0;
 }
 
-// The record that no other one stands before; 0 in an empty table.
-std::int32_t findFirstRecord(const rfiFILE& file, std::uint32_t* first) {
-  rfiSegmentHeader header{};
-  std::uint32_t place = firstSegment;
-  *first = 0;
-  for (;; place += header.seglength) {
-    if (const auto code = readSegment(file, place, &header); code != 0) return code;
-    if (header.seglength == 0) return 0;
-    if (header.reclength != 0) break;
+// Reads far ahead while the table is read in the order of its file.
+std::int32_t moveWindow(const rfiFILE& file, std::size_t place, std::size_t length) {
+  constexpr std::size_t farAhead = 64 * 1024;
+  constexpr std::size_t usualRecord = 4096;
+  TableWindow& window = file.window;
+  const bool goesOn = place >= window.place && place <= window.place + window.bytes.size() + usualRecord;
+  window.place = place;
+  window.bytes.resize(std::max(length, goesOn ? farAhead : usualRecord));
+  return readAt(file.descriptor, place, &window.bytes);
+}
+
+// Gives fewer bytes where the table ends.
+std::int32_t bytesAt(const rfiFILE& file, std::size_t place, std::size_t length, std::string_view* bytes) {
+  const TableWindow& window = file.window;
+  if (!file.content.empty()) {
+    *bytes = std::string_view(file.content).substr(std::min(place, file.content.size()), length);
+    return 0;
   }
-  while (header.prev != 0) {
-    const std::uint32_t before = header.prev;
-    if (const auto code = readUsedSegment(file, before, &header); code != 0) return code;
-    if (keyAt(file, before) >= keyAt(file, place)) return tableChainBroken;
-    place = before;
+  if (place < window.place || place + length > window.place + window.bytes.size()) {
+    if (const auto code = moveWindow(file, place, length); code != 0) return code;
   }
-  *first = place;
+  *bytes = std::string_view(window.bytes).substr(place - window.place, length);
   return 0;
+}
+
+std::size_t sizeOf(const rfiFILE& file) {
+  return file.content.empty() ? static_cast<std::size_t>(file.state.size) : file.content.size();
+}
+
+// ---- The order of the records ----
+
+struct TableSegment {
+  std::uint32_t place;
+  std::uint32_t prev;
+  std::uint32_t next;
+  TableKey key;
+};
+
+TableSegment segmentAt(const rfiFILE& file, std::uint32_t place, const rfiSegmentHeader& header) {
+  return {place, header.prev, header.next, keyAt(file, place)};
+}
+
+// The segments in use, in the order of the file, as far as that is sound.
+std::int32_t scanSegments(const rfiFILE& file, std::vector<TableSegment>* used) {
+  constexpr std::size_t shortRecord = 1000;
+  used->reserve(sizeOf(file) / shortRecord);
+  rfiSegmentHeader header;
+  for (std::uint32_t place = firstSegment;; place += header.seglength) {
+    const auto code = readSegment(file, place, &header);
+    if (code != 0 || header.seglength == 0) return code;
+    if (header.reclength != 0) used->push_back(segmentAt(file, place, header));
+  }
+}
+
+// The links lead back and forth in the file, so they are followed through the segments that were scanned, and
+// read only where damage has ended the scan.
+std::int32_t followLink(const rfiFILE& file, const std::vector<TableSegment>& scanned, std::uint32_t place,
+                        TableSegment* segment) {
+  const auto found = std::ranges::lower_bound(scanned, place, {}, &TableSegment::place);
+  if (found != scanned.end() && found->place == place) {
+    *segment = *found;
+    return 0;
+  }
+  rfiSegmentHeader header;
+  if (const auto code = readSegment(file, place, &header); code != 0) return code;
+  if (header.reclength == 0) return tableChainBroken;
+  *segment = segmentAt(file, place, header);
+  return 0;
+}
+
+// Goes on to the record that no other one stands before. The key falls or rises along the links, so that no
+// chain of them leads round in a circle.
+std::int32_t findFirstRecord(const rfiFILE& file, const std::vector<TableSegment>& scanned,
+                             TableSegment* segment) {
+  while (segment->prev != 0) {
+    const TableKey key = segment->key;
+    if (const auto code = followLink(file, scanned, segment->prev, segment); code != 0) return code;
+    if (segment->key >= key) return tableChainBroken;
+  }
+  return 0;
+}
+
+std::int32_t listRecords(const rfiFILE& file, std::vector<TableRecord>* records) {
+  std::vector<TableSegment> scanned;
+  const auto scanCode = scanSegments(file, &scanned);
+  if (scanned.empty()) return scanCode;
+  records->reserve(scanned.size());
+  TableSegment segment = scanned.front();
+  if (const auto code = findFirstRecord(file, scanned, &segment); code != 0) return code;
+  for (;;) {
+    records->push_back({segment.key, segment.place});
+    if (segment.next == 0) return 0;
+    if (const auto code = followLink(file, scanned, segment.next, &segment); code != 0) return code;
+    if (segment.key <= records->back().key) return tableChainBroken;
+  }
 }
 
 }  // namespace
 
 void readOrder(rfiFILE* file) {
   file->records.clear();
-  std::uint32_t place;
-  std::int32_t code = findFirstRecord(*file, &place);
-  while (code == 0 && place != 0) {
-    rfiSegmentHeader header;
-    code = readUsedSegment(*file, place, &header);
-    if (code != 0) break;
-    const TableKey key = keyAt(*file, place);
-    if (!file->records.empty() && key <= file->records.back().key) code = tableChainBroken;
-    if (code == 0) file->records.push_back({key, place});
-    place = header.next;
-  }
+  const auto code = listRecords(*file, &file->records);
   file->endCode = code == 0 ? tableNoRecord : code;
   if (code == 0) return;
+  const std::uint32_t lastSound = file->records.empty() ? 0 : file->records.back().segment;
   xcsFFSTSFn({__FILE__, __LINE__}, componentClient, functionOpenFile, 0, code,
-             {.number = {static_cast<std::int32_t>(place)}, .text = {}});
+             {.number = {static_cast<std::int32_t>(lastSound)}, .text = {}});
 }
 
 std::int32_t readSegment(const rfiFILE& file, std::uint32_t place, rfiSegmentHeader* header) {
   const std::int32_t cutOff = file.fetched ? tableFailed : tableCutOff;
-  const std::size_t size = file.content.size();
+  const std::size_t size = sizeOf(file);
   *header = {};
   if (place < firstSegment) return tableChainBroken;
-  if (place > size || size - place < endMarker.size()) return cutOff;
-  std::memcpy(header, file.content.data() + place, std::min(size - place, sizeof *header));
+  if (place > size) return cutOff;
+  std::string_view bytes;
+  if (const auto code = bytesAt(file, place, sizeof *header, &bytes); code != 0) return code;
+  if (bytes.size() < endMarker.size()) return cutOff;
+  std::memcpy(header, bytes.data(), bytes.size());
   if (header->seglength == 0) return 0;
-  if (size - place < sizeof *header) return cutOff;
+  if (bytes.size() < sizeof *header) return cutOff;
 
   const std::size_t needed = sizeof *header + std::size_t{header->reclength};
   const bool sound = header->seglength >= needed && header->seglength <= size - place &&
@@ -158,7 +224,9 @@ std::int32_t readSegment(const rfiFILE& file, std::uint32_t place, rfiSegmentHea
 }
 
 TableKey keyAt(const rfiFILE& file, std::uint32_t segment) {
-  return tableKey(std::string_view(file.content).substr(segment + sizeof(rfiSegmentHeader), tableKeySize));
+  std::string_view key;
+  bytesAt(file, segment + sizeof(rfiSegmentHeader), tableKeySize, &key);
+  return tableKey(key);
 }
 
 std::int32_t loadTable(rfiFILE* file) {
@@ -168,12 +236,17 @@ std::int32_t loadTable(rfiFILE* file) {
   if (!S_ISREG(status.st_mode)) return EINVAL;
   if (status.st_size > largestTable) return EFBIG;
   file->state = stateFrom(status);
-  file->content.resize(static_cast<std::size_t>(status.st_size));
-  if (const auto code = readContent(file->descriptor, &file->content); code != 0) return code;
+  file->content.clear();
+  if (file->use == TableUse::update) {
+    file->content.resize(static_cast<std::size_t>(status.st_size));
+    if (const auto code = readAt(file->descriptor, 0, &file->content); code != 0) return code;
+  }
+  if (status.st_size == 0) file->content = emptyTable;  // its writer was interrupted before the first byte
 
-  if (file->content.empty()) file->content = emptyTable;  // its writer was interrupted before the first byte
-  if (file->content.size() < tableMagic.size()) return tableCutOff;
-  if (!file->content.starts_with(tableMagic)) return tableNotATable;
+  std::string_view magic;
+  if (const auto code = bytesAt(*file, 0, tableMagic.size(), &magic); code != 0) return code;
+  if (magic.size() < tableMagic.size()) return tableCutOff;
+  if (magic != tableMagic) return tableNotATable;
   readOrder(file);
   return 0;
 }
@@ -227,8 +300,12 @@ std::int32_t rfiReadRecord(rfiFILE* file, const TableKey& key, RecordChoice choi
   }
 
   rfiSegmentHeader header;
-  readSegment(*file, found->segment, &header);
-  *record = std::string_view(file->content).substr(found->segment + sizeof header, header.reclength);
+  std::int32_t code = readSegment(*file, found->segment, &header);
+  if (code == 0) code = bytesAt(*file, found->segment + sizeof header, header.reclength, record);
+  if (code == 0 && record->size() < header.reclength) code = tableCutOff;
+  // Other programs may write without a lock.
+  if (code == 0 && tableKey(*record) != found->key) code = tableChainBroken;
+  if (code != 0) return trace.result(code);
   file->current = found->segment;
   return rcOk;
 }

@@ -1,9 +1,8 @@
 // The file of a channel table: records of any length, each under a key of 20 bytes, linked in the order of
 // their keys.
 //
-// The whole table is held in memory while it is open. A table that is open for update also keeps its file
-// locked: nobody else reads or changes it until it is closed, and every change is on the disk before its call
-// returns.
+// The file is locked while it is open: readers share it, and a writer has it alone. Every change is on the
+// disk before its call returns.
 #pragma once
 
 #include <array>
@@ -53,14 +52,22 @@ struct TableRecord {
   std::uint32_t segment;  // its place in the file
 };
 
+// A stretch of a table's file.
+struct TableWindow {
+  std::size_t place = 0;
+  std::string bytes;
+};
+
 struct rfiFILE {
   rfiFILE() = default;
   rfiFILE(const rfiFILE&) = delete;
   rfiFILE& operator=(const rfiFILE&) = delete;
   ~rfiFILE();
 
-  int descriptor = -1;  // only while open for update
-  std::string content;
+  TableUse use = TableUse::read;
+  int descriptor = -1;                   // of a local file
+  std::string content;                   // of a fetched table, or one that is open for update
+  mutable TableWindow window;            // where any other table was read last
   std::vector<TableRecord> records;      // in the order of their keys
   std::int32_t endCode = tableNoRecord;  // why there are no further ones
   std::uint32_t current = 0;             // segment of the record read last; 0 when there is none
@@ -81,7 +88,7 @@ std::int32_t rfiOpenFile(const std::string& name, TableUse use, std::int32_t war
 // Special records, whose keys begin with "{", are found only when asked for.
 enum class RecordChoice { withKey, afterKey, specialWithKey };
 
-// The record becomes the current one. The view holds until the next change.
+// The record becomes the current one. The view holds until the next call.
 std::int32_t rfiReadRecord(rfiFILE* file, const TableKey& key, RecordChoice choice, std::string_view* record);
 
 std::int32_t rfiInsertRecord(rfiFILE* file, std::string_view record);

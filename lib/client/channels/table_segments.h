@@ -27,7 +27,7 @@ static_assert(sizeof(rfiSegmentHeader) == 20);
 std::int32_t readSegment(const rfiFILE& file, std::uint32_t place, rfiSegmentHeader* header);
 TableKey keyAt(const rfiFILE& file, std::uint32_t segment);
 
-// Reads the table from its open file.
+// Finds out what the open file holds.
 std::int32_t loadTable(rfiFILE* file);
 // Finds the order of the records, as far as their links are sound.
 void readOrder(rfiFILE* file);

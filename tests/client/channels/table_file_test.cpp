@@ -309,6 +309,19 @@ TEST_F(TableFile, IsSharedByReadersAndWriters) {
   EXPECT_EQ(2U * rounds / 4 * 3, records.size());
 }
 
+TEST_F(TableFile, IsReadToAnEndThoughOthersWriteWithoutALock) {
+  for (const char* name : {"A", "B", "C"}) {
+    ASSERT_EQ(0, kx::rfiInsertRecord(open(TableUse::update).get(), recordOf(name, 100000)));
+  }
+  const auto file = open(TableUse::read);
+  std::fstream other(path_, std::ios::binary | std::ios::in | std::ios::out);
+  other.seekp(static_cast<std::streamoff>(directory_.read("table").find("B   ")));
+  other << "A" << std::flush;
+  std::map<std::string, std::string> records;
+  EXPECT_EQ(kx::tableChainBroken, readAll(file.get(), &records));
+  EXPECT_EQ(1U, records.size());
+}
+
 TEST_F(TableFile, GarbageIsReadWithoutHarm) {
   {
     const auto file = open(TableUse::update);

@@ -158,12 +158,16 @@ TEST_F(ChannelTraffic, RunsTheExitsAlsoAtTheSecondAddress) {
   EXPECT_EQ(application.disconnect(), done);
 }
 
+// An administrator's files alone tell where the queue manager, its channel and the libraries of the exits
+// are.
 TEST_F(ChannelTraffic, RunsTheExitsOfAChannelTable) {
-  useExits("own");
-  setField(definition.Cd.SecurityExit, sampleExit("talking"));
+  directory.write("client.ini", "CHANNELS:\nChannelDefinitionDirectory=" + directory.path() +
+                                    "\nChannelDefinitionFile=table\nClientExitPath:\nExitsDefaultPath64=" +
+                                    std::filesystem::absolute(KX_BUILD_DIRECTORY).string() + "\n");
+  definition.Exits.Send = {{"sample_channel_exits(sealing)", "own"}};
+  definition.Exits.Receive = {{"sample_channel_exits(unsealing)", "own"}};
+  setField(definition.Cd.SecurityExit, "sample_channel_exits(talking)");
   setField(definition.Cd.SecurityUserData, "hello");
-  setenv("KXCHLLIB", directory.path().c_str(), 1);
-  setenv("KXCHLTAB", "table", 1);
   kx::Work work;
   kx::ChannelTable* table = nullptr;
   ASSERT_EQ(rcdOpenChannelTable(&work, kx::TableUse::update, directory.file("table").c_str(), &table), 0);
