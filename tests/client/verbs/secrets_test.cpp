@@ -80,6 +80,7 @@ class QueueManagers {
     close(channel[1]);
   }
   ~QueueManagers() {
+    if (process_ <= 0) return;  // such a number would mean every process there is
     kill(process_, SIGKILL);
     waitpid(process_, nullptr, 0);
   }
