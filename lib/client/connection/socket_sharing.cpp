@@ -51,25 +51,26 @@ SharedConnection findConnectionToJoin(const RKXC& connection) {
   return found;
 }
 
-// None when the connection has just lost it.
-CONV* conversationOf(RKXC* connection) {
+// The other connection may end from here on: its thread does not wait for this one's turn.
+SocketToJoin findSocketToJoin(const RKXC& connection) {
+  const SharedConnection other = findConnectionToJoin(connection);
+  if (other == nullptr) return nullptr;
   bool locked = false;
-  rccLockSessionMutex(connection, &locked);
-  const RSES* session = connection->pSess;
-  rccUnlockSessionMutex(connection, &locked);
-  return session != nullptr ? session->Conversation : nullptr;
+  rccLockSessionMutex(other.get(), &locked);
+  const RSES* session = other->pSess;
+  rccUnlockSessionMutex(other.get(), &locked);
+  return session != nullptr ? keepSocket(session->Conversation) : nullptr;
 }
 
 }  // namespace
 
 std::int32_t joinSharedSocket(Work* work, RKXC* connection, const ChannelDefinition& definition,
                               SharingTurn* turn) {
-  const SharedConnection other = findConnectionToJoin(*connection);
-  CONV* shared = other != nullptr ? conversationOf(other.get()) : nullptr;
-  if (shared == nullptr) return 0;
+  const SocketToJoin socket = findSocketToJoin(*connection);
+  if (socket == nullptr) return 0;
   *turn = SharingTurn(sharingMutex);
   RSES* session = connection->pSess;
-  const std::int32_t result = ccxJoinConversation(work, shared, &session->Conversation, &definition);
+  const std::int32_t result = ccxJoinConversation(work, socket.get(), &session->Conversation, &definition);
   if (session->Conversation == nullptr) return result;
 
   RSES* opener = session->Conversation->pPrimaryConv->pSess;

@@ -29,7 +29,19 @@ std::uint32_t nextConversationId(CONV* primary) {
   return id;
 }
 
-// A member on the first socket that has room; none when there is no such socket.
+std::int32_t sendStart(Work* work, const CONV* member) {
+  RSES* session = work->pSess;
+  const auto sent = sendSocketAction(work, member->pPrimaryConv,
+                                     {.ConversationId = member->ConversationId,
+                                      .Code = SocketActionCode::startConversation,
+                                      .Parameter1 = work->Thread->threadNumber,
+                                      .Parameter2 = session->TraceId});
+  if (sent == 0) session->ReceivedLast = 0;
+  return sent;
+}
+
+// A member on the first socket that has room; none when there is no such socket. The partner hears of it
+// before anything that happens to the others there: it would close a socket whose last conversation ends.
 std::int32_t enterSocket(Work* work, CONV* first, CONV** member) {
   traceWithEcho(work, consoleConversations, "ConvClass : %u  NumCurrentConvs : %u  MaxConvs : %u",
                 sharedWord(first->ConvClass).load(), sharedWord(first->NumCurrentConvs).load(),
@@ -48,7 +60,7 @@ std::int32_t enterSocket(Work* work, CONV* first, CONV** member) {
   work->pSess->PartnerProcessId = primary->pSess->PartnerProcessId;
   std::ranges::copy(primary->pSess->PartnerProductId, work->pSess->PartnerProductId);
   *member = made;
-  return 0;
+  return sendStart(work, made);
 }
 
 std::int32_t reportUnexpectedAnswer(Work* work, const ChannelDefinition* definition, int probe,
@@ -79,18 +91,9 @@ std::int32_t judgeAnswer(Work* work, const CONV* member, const ChannelDefinition
   return 0;
 }
 
-std::int32_t startConversation(Work* work, CONV* member, const ChannelDefinition* definition) {
-  RSES* session = work->pSess;
-  const auto sent = sendSocketAction(work, member->pPrimaryConv,
-                                     {.ConversationId = member->ConversationId,
-                                      .Code = SocketActionCode::startConversation,
-                                      .Parameter1 = work->Thread->threadNumber,
-                                      .Parameter2 = session->TraceId});
-  if (sent != 0) return sent;
-  session->ReceivedLast = 0;
-
+std::int32_t awaitStart(Work* work, CONV* member, const ChannelDefinition* definition) {
   ReceivedSegment answer;
-  auto result = cccReceive(work, member, &answer.length, &answer.data, &session->TransferState);
+  auto result = cccReceive(work, member, &answer.length, &answer.data, &work->pSess->TransferState);
   if (result == 0)
     result = judgeAnswer(work, member, definition, answer);
   else
@@ -121,9 +124,9 @@ std::int32_t ccxJoinConversation(Work* work, const CONV* shared, CONV** conversa
   FunctionTrace trace(componentCommunications, sharingJoin);
   *conversation = nullptr;
   CONV* member = nullptr;
-  if (const auto result = enterSocket(work, shared->pPrimaryConv, &member); result != 0 || member == nullptr)
-    return trace.result(result);
-  const auto result = startConversation(work, member, definition);
+  auto result = enterSocket(work, shared->pPrimaryConv, &member);
+  if (member == nullptr) return trace.result(result);
+  if (result == 0) result = awaitStart(work, member, definition);
   if (result == 0 || !leaveSocket(member)) *conversation = member;
   return trace.result(result);
 }

@@ -62,6 +62,15 @@ void endPrimaryUse(CONV* primary) {
   if (sharedWord(primary->Uses).fetch_sub(1) == 1) ccxFreeConversation(primary);
 }
 
+SocketToJoin keepSocket(const CONV* member) {
+  sharedWord(member->pPrimaryConv->Uses).fetch_add(1);
+  return SocketToJoin(member->pPrimaryConv);
+}
+
+void EndSocketUse::operator()(CONV* primary) const {
+  endPrimaryUse(primary);
+}
+
 JoinTurn::JoinTurn(CONV* first) {
   sharedWord(first->Uses).fetch_add(1);
   if (enter(first)) return;

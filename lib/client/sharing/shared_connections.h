@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 
 #include "lib/client/conversation/conversation_block.h"
 
@@ -31,6 +32,13 @@ void ccxSetMaxConvs(CONV* conversation, std::uint32_t count);
 void ccxSetConvClass(const Work* work, CONV* conversation, std::uint32_t convClass);
 
 // ---- Members ----
+
+// Keeps the primary conversation of a socket for a join, while the socket itself may come to its end.
+struct EndSocketUse {
+  void operator()(CONV* primary) const;
+};
+using SocketToJoin = std::unique_ptr<CONV, EndSocketUse>;
+SocketToJoin keepSocket(const CONV* member);
 
 // Gives the thread's current session a conversation on the socket of `shared`, or on another one of its
 // class; none with 0 when no socket has room. One comes back with a failure when all others on its socket

@@ -92,7 +92,7 @@ class ConnectTest : public testing::Test {
 
   // The connection works, and ends well.
   void expectConnected(const Connected& connected, Outcome outcome = done) {
-    ASSERT_NE(connected.record, nullptr);
+    ASSERT_NE(connected.record, nullptr) << connected.outcome;
     EXPECT_EQ(connected.outcome, outcome);
     EXPECT_EQ(connected.record->Hconn, connected.hconn);
     EXPECT_EQ(disconnect(work(), connected.hconn), done);
