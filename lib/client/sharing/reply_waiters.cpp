@@ -61,10 +61,10 @@ std::int32_t exchangeWithWaiter(Work* work, CONV* member, std::uint32_t length, 
   const MemberUse use(member);
   ReplyWaiter* waiter = nullptr;
   if (const auto result = ccxAddWaiter(work, member, &waiter); result != 0) return result;
-  RSES* session = work->pSess;
-  auto result = cccSend(work, member, length, segment, waiter->RequestId, &session->TransferState);
+  std::uint32_t transferState = 0;  // the session's own is that of the thread that holds its connection
+  auto result = cccSend(work, member, length, segment, waiter->RequestId, &transferState);
   if (result == 0) {
-    countSegment(session->StatusEntry->Sent, length);
+    countSegment(work->pSess->StatusEntry->Sent, length);
     result = awaitReply(work, member, waiter, replyLength, reply);
   }
   giveBack(member, waiter);

@@ -145,7 +145,9 @@ void cancelGet(VerbFrame& verb, ServiceRequest& request) {
   std::vector<char> in(given.data, given.data + given.length);
   std::memcpy(in.data(), &cancel, sizeof cancel);
   request.in = in.data();
-  if (verb.work->pSess->ConvPerSocket == 0) return exchangeRepeatedly(verb, request);
+  const RSES* session = other.session();
+  const bool bothShare = verb.work->pSess->ConvPerSocket != 0 && session->ConvPerSocket != 0;
+  if (!bothShare) return exchangeRepeatedly(verb, request);
   VerbRequest flow = request.flow();
   constexpr std::int32_t waitingForMessagesAhead = 0x1;
   cancelOver(other, (cancel.options & waitingForMessagesAhead) != 0, verb, flow);

@@ -1,6 +1,7 @@
 // Requests of other programs, with structures in the form that travels.
 #include <cstring>
 #include <functional>
+#include <thread>
 
 #include "lib/client/connection/connection_record.h"
 #include "lib/kxi/exported_verbs.h"
@@ -203,6 +204,30 @@ TEST_F(ServiceProvider, FindsAnotherConnectionByItsIdentifier) {
   EXPECT_EQ(other.disconnect(), done);
   EXPECT_EQ(application_.disconnect(), done);
   EXPECT_EQ(queueManager.problems(), "");
+}
+
+// Whoever read there now would take an answer that the other one waits for.
+TEST_F(ServiceProvider, LeavesTheSocketOfAnotherConnectionAlone) {
+  Application other(queueManager_);
+  ASSERT_EQ(other.connect(KXCNO_HANDLE_SHARE_BLOCK | KXCNO_NO_CONVERSATION_SHARING), done);
+  KXHOBJ queue = KXHOBJ_NONE;
+  ASSERT_EQ(other.open("Q", KXOO_INPUT_SHARED, &queue), done);
+  void* record = nullptr;
+  kx::zutLookupGet(kx::zutCommonAnchor().Connections, kx::LookupBy::assignedHandle, other.hconn, &record,
+                   nullptr, nullptr);
+  Block inOut("SPNU", 12), in("SPNI", 44), out("SPNO", 12);
+  in.set(20, static_cast<const kx::RKXC*>(record)->ConnectionIds[0]);
+
+  std::thread waiting([&] {
+    std::string received(10, '\0');
+    EXPECT_EQ(other.get(queue, &received, KXGMO_WAIT | KXGMO_NO_SYNCPOINT, KX_UNLIMITED), done);
+    EXPECT_EQ(received, "late");
+  });
+  EXPECT_TRUE(queueManager_.waitUntil([](const standin::Counters& now) { return now.waitingGets == 1; }));
+  EXPECT_EQ(ask(cancelGet, nullptr, inOut, in, out), done);
+  queueManager_.put("Q", {"late"});
+  waiting.join();
+  EXPECT_EQ(other.disconnect(), done);
 }
 
 TEST_F(ServiceProvider, AnswersSomeRequestsItself) {
