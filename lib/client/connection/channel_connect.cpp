@@ -94,7 +94,7 @@ bool openSocket(Attempt& attempt) {
   if (!attempt.succeeded(startSession(attempt, attempt.definition.Cd.SharingConversations))) return false;
   if (servesGets(*attempt.connection->pSess)) return true;
   rccReleaseSessionLocked(attempt.work, attempt.connection);
-  attempt.connection->Flags &= ~connBroken;  // the end of that socket is no loss
+  rccForgetLoss(attempt.connection);
   return prepareSession(attempt) && attempt.succeeded(startSession(attempt, 0));
 }
 

@@ -14,6 +14,7 @@
 #include "lib/client/connection/connect_options.h"
 #include "lib/client/connection/connection_functions.h"
 #include "lib/client/connection/connection_lock.h"
+#include "lib/client/connection/connection_sessions.h"
 #include "lib/client/connection/connection_sharing.h"
 #include "lib/client/connection/connections.h"
 #include "lib/client/connection/exit_context.h"
@@ -207,7 +208,7 @@ bool findCandidates(ConnectCall& call, CandidateList* list) {
 bool tryCandidate(ConnectCall& call, rcafCHANNELENTRY* candidate) {
   const ChannelDefinition& definition = candidate->Definition;
   xtr_parms("SELECT CHANNEL <%.20s>", definition.Cd.ChannelName);
-  call.connection->Flags &= ~connBroken;
+  rccForgetLoss(call.connection);
   const ChannelConnect connect{.Options = &call.options,
                                .TlsOptions = call.tls != nullptr ? &call.tls->Options : nullptr,
                                .Application = call.definition.get(),

@@ -28,7 +28,6 @@ void leaveSharedSocket(Work* work, RSES* session) {
   bool last = false;
   ccxEndConversation(work, session->Conversation, &last);
   if (!last) forgetSocket(session);
-  work->pSess = session;  // the events of that end leave the thread without one
   // Not earlier: the receive thread may have been in them.
   rexTermChannelExits(work, terminateDataExits);
   if (last) {
@@ -50,6 +49,11 @@ void rccLockSessionMutex(RKXC* connection, bool* locked) {
 
 void rccUnlockSessionMutex(RKXC* connection, bool* locked) {
   if (std::exchange(*locked, false)) xcsReleaseThreadMutexSem(connection->SessionMutex);
+}
+
+void rccForgetLoss(RKXC* connection) {
+  connection->Flags &= ~connBroken;
+  if ((connection->Flags & connReconnecting) == 0) connection->ReconnectCause = KXRC_NONE;
 }
 
 void rccReleaseSession(Work* work, RSES* session) {

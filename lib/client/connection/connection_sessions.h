@@ -9,6 +9,9 @@ namespace kx {
 void rccLockSessionMutex(RKXC* connection, bool* locked);
 void rccUnlockSessionMutex(RKXC* connection, bool* locked);
 
+// Before another session: that an earlier one was lost no longer counts.
+void rccForgetLoss(RKXC* connection);
+
 // Each also leaves the thread without a current session.
 void rccReleaseSession(Work* work, RSES* session);
 void rccReleaseFailedSession(Work* work, RKXC* connection);

@@ -130,7 +130,7 @@ struct SecureFunctionTable {
 
 // What happens to the members of a shared socket.
 enum class SocketEvent {
-  conversationEnded = 1,  // by either end, or with the socket
+  conversationEnded = 1,  // by the partner, or with the socket
   connectionQuiescing = 3,
   queueManagerQuiescing = 4,
   noReconnection = 5,

@@ -68,7 +68,6 @@ std::int32_t ccxEndConversation(Work* work, CONV* member, bool* last) {
     awaitEndOfUses(member);
   }
   // Without the last one, the primary conversation may be gone from here on.
-  member->ConnectionEvent(work, member, SocketEvent::conversationEnded);
   if (*last && result == 0 && !isReceiveThread(primary)) awaitReceiveThread(primary, longestWait);
   return trace.result(result);
 }
