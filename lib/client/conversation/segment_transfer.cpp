@@ -70,8 +70,8 @@ Outgoing writeHeader(CONV* conversation, const Outgoing& segment, std::uint32_t 
 // conversation fails for all.
 void giveUpSharedSocket(CONV* conversation) {
   if (conversation->pPrimaryConv == nullptr) return;
-  const bool nothingWentOut = conversation->SecureHandle == nullptr && conversation->BytesSent == 0;
-  if (nothingWentOut && !hasOption(conversation, convPrimary)) return;
+  const bool ofSocket = hasOption(conversation, convPrimary);  // where another thread may be sending
+  if (!ofSocket && conversation->SecureHandle == nullptr && conversation->BytesSent == 0) return;
   setOption(conversation->pPrimaryConv, convBroken);
   cciTcpShutDown(conversation->pPrimaryConv);
 }

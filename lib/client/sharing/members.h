@@ -36,8 +36,8 @@ class MemberUse {
 
 // Breaks the member off: whoever waits for it wakes up and finds it broken.
 void breakMember(CONV* member);
-// The same, with the news for the member's connection in between. On the receive thread, with the member-list
-// mutex held. A thread without a work area tells nobody.
+// The same, with the news for the member's connection in between. On the receive thread, which keeps the
+// member meanwhile. A thread without a work area tells nobody.
 void ccxRemoveConversation(Work* work, CONV* member);
 // Waits until no thread uses the member any more. A sender that the partner keeps waiting loses the socket.
 void awaitEndOfUses(CONV* member);

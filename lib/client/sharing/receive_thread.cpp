@@ -45,12 +45,13 @@ Work* makeWork(const ReceiveThreadStart& start) {
   return work;
 }
 
-std::int32_t ccxReceiveLoop(Work* work, CONV* primary) {
+// A failure breaks the socket for everybody, also where the socket itself is sound.
+void ccxReceiveLoop(Work* work, CONV* primary) {
   std::int32_t result = 0;
   do {
     result = ccxProcessSegment(work, primary);
   } while (!isFailure(result) && sharedWord(primary->NumCurrentConvs).load() != 0);
-  return result;
+  if (isFailure(result) && sharedWord(primary->SocketClosed).load() == 0) setOption(primary, convBroken);
 }
 
 // Nobody reads the socket from now on, so nobody may wait for it.

@@ -59,11 +59,19 @@ void reportUnknownConversation(const CONV* primary, std::uint32_t id, const Rece
 
 // ---- Segments of a conversation ----
 
-// The member's connection has no use for the socket any more, once an exit has closed its channel.
+// The member's connection has no use for the socket any more, once an exit has closed its channel. Others may
+// come and go while the partner is told.
 void endAfterExit(Work* work, CONV* primary, std::uint32_t id) {
   constexpr std::uint8_t levelOfAcknowledgedEnds = 10;
-  CONV* member = ccxFindConversation(primary, id);
-  if (member == nullptr || sharedWord(primary->pSess->ProtocolLevel).load() < levelOfAcknowledgedEnds) return;
+  if (sharedWord(primary->pSess->ProtocolLevel).load() < levelOfAcknowledgedEnds) return;
+  std::optional<MemberUse> use;
+  CONV* member = nullptr;
+  {
+    const MutexHold hold(primary->MemberListMutex);
+    member = ccxFindConversation(primary, id);
+    if (member == nullptr) return;
+    use.emplace(member);
+  }
   rrxReportError(&work->Error);
   work->pSess = member->pSess;
   ccxEndConversationWait(work, member);
@@ -74,11 +82,8 @@ void endAfterExit(Work* work, CONV* primary, std::uint32_t id) {
 // returns.
 std::int32_t ccxDeliverToCallback(Work* work, CONV* member, std::uint32_t requestId,
                                   const ReceivedSegment& segment) {
-  CONV* primary = member->pPrimaryConv;
-  const auto id = member->ConversationId;
   const auto result = member->DataArrived(work, member, requestId, segment.length, segment.data);
   dropSegment(segment);
-  if (result == closedByExit) endAfterExit(work, primary, id);
   return result;
 }
 
@@ -155,7 +160,9 @@ std::int32_t ccxProcessSegment(Work* work, CONV* primary) {
 
   if (beginsWith(segment, "TSHM", "\xE3\xE2\xC8\xD4")) {
     const auto address = takeAddress(&segment);
-    return trace.result(ccxRouteSegment(work, primary, address, segment));
+    const auto result = ccxRouteSegment(work, primary, address, segment);
+    if (result == closedByExit) endAfterExit(work, primary, address.conversation);
+    return trace.result(result);
   }
   if (beginsWith(segment, "TSH ", "\xE3\xE2\xC8\x40")) {
     constexpr Address firstConversation{1, ordinaryRequest};

@@ -1,9 +1,11 @@
 #include <dirent.h>
 
+#include <atomic>
 #include <chrono>
 #include <vector>
 
 #include "lib/client/conversation/conversation_locks.h"
+#include "lib/client/exits/channel_exits.h"
 #include "lib/client/sharing/receive_thread.h"
 #include "tests/client/sharing/shared_socket.h"
 
@@ -158,6 +160,40 @@ TEST_F(JoiningAndEnding, ThePartnerAcknowledgesAnEndOrMakesOne) {
   EXPECT_EQ(1U, arrivalAt(partner).actionConversation());
   partner.end();
   leaving.join();
+}
+
+// The socket ends with it: the exit may have kept something that the others need.
+TEST_F(JoiningAndEnding, AnExitThatClosesItsChannelTellsThePartnerFirst) {
+  Member first, third;
+  share(first);
+  ASSERT_EQ(0, joinAnswered(third, first, accept));
+  answerToData = kx::closedByExit;
+  ASSERT_TRUE(partner.send(memberSegment(3, 1, "unasked")));
+  const auto end = arrivalAt(partner);
+  EXPECT_EQ(actionEnd, end.action());
+  EXPECT_EQ(3U, end.actionConversation());
+  EXPECT_EQ(kx::flowAnswerExpected, end.flags);
+  std::string body;
+  EXPECT_EQ(conversationBroken, first.receive(&body));
+  EXPECT_EQ("", partner.receive(1));
+  answerToData = 0;
+  partner.end();
+}
+
+TEST_F(JoiningAndEnding, AnEndIsNewsOnlyToAConnectionThatDidNotAskForIt) {
+  static std::atomic<int> events;
+  onEvent = [](kx::Work*, kx::CONV*, kx::SocketEvent) { return ++events; };
+  Member first, third;
+  share(first);
+  ASSERT_EQ(0, joinAnswered(third, first, accept));
+  third.leave();
+  EXPECT_EQ(actionEnd, arrivalAt(partner).action());
+  EXPECT_EQ(0, events);
+  partner.end();
+  std::string body;
+  EXPECT_EQ(conversationBroken, first.receive(&body));
+  first.leave();
+  EXPECT_EQ(1, events);
 }
 
 TEST_F(JoiningAndEnding, TheLossOfTheSocketReachesEveryoneAtOnce) {

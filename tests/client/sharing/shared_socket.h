@@ -148,10 +148,11 @@ class SharedSocket : public testing::Test {
   }
 
   static inline std::function<void(kx::CONV* member, std::uint32_t request, std::string_view body)> onData;
+  static inline std::int32_t answerToData = 0;
   static std::int32_t dataArrived(kx::Work*, kx::CONV* member, std::uint32_t request, std::uint32_t length,
                                   char* segment) {
     if (onData) onData(member, request, {segment + kx::tshLength, length - kx::tshLength});
-    return 0;
+    return answerToData;
   }
 
   kx::ConnectionEventCallback onEvent = kx::ccxConnectionEvent;

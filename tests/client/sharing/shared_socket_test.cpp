@@ -153,6 +153,7 @@ TEST_F(SharedSocket, WhatMakesNoSenseEndsTheSocket) {
     std::string body;
     EXPECT_EQ(conversationBroken, first.receive(&body));
     EXPECT_EQ(conversationBroken, first.send("more"));
+    EXPECT_EQ("", partner.receive(1)) << "the socket is still open";
     partner.end();
   }
 }
