@@ -2,6 +2,8 @@
 #include <atomic>
 #include <chrono>
 #include <functional>
+#include <random>
+#include <set>
 #include <string>
 #include <thread>
 #include <vector>
@@ -77,9 +79,63 @@ TEST_F(SharedSocketVerbs, HearOfItsLossAtOnce) {
   EXPECT_EQ(application_.disconnect(), failed(KXRC_CONNECTION_BROKEN));
 }
 
+// A verb whose socket may go at any moment either works or says so. Whether to go on with the connection.
+bool worked(const Answer& answer) {
+  if (answer == done) return true;
+  const std::set<std::int32_t> losses{KXRC_CONNECTION_BROKEN, KXRC_QUEUE_MANAGER_UNAVAILABLE,
+                                      KXRC_HOST_NOT_AVAILABLE, KXRC_CHANNEL_ERROR};
+  EXPECT_TRUE(answer.compCode == KXCC_FAILED && losses.contains(answer.reason)) << answer;
+  return false;
+}
+
+// What is got was put once, and by nobody else.
+void useConnection(Application& application, const std::string& queue, const std::string& data,
+                   std::set<std::string>* underWay) {
+  KXHOBJ hobj = KXHOBJ_NONE;
+  if (!worked(application.open(queue, KXOO_INPUT_SHARED | KXOO_OUTPUT, &hobj))) return;
+  underWay->insert(data);
+  if (!worked(application.put(hobj, data))) return;
+  std::string received(100, '\0');
+  if (!worked(application.get(hobj, &received))) return;
+  EXPECT_EQ(underWay->erase(received), 1U) << received;
+  worked(application.close(&hobj));
+}
+
+TEST_F(SharedSocketVerbs, SurviveSocketsThatBreakAtAnyMoment) {
+  constexpr int breaks = 40;
+  std::atomic<bool> ends = false;
+  std::thread breaking([&] {
+    std::minstd_rand random;
+    for (int i = 0; i < breaks; ++i) {
+      const auto connects = queueManager_.counters().connects + static_cast<int>(random() % 20);
+      EXPECT_TRUE(
+          queueManager_.waitUntil([&](const standin::Counters& now) { return now.connects >= connects; }));
+      std::this_thread::sleep_for(std::chrono::microseconds(random() % 1000));
+      queueManager_.breakConnections();
+    }
+    ends = true;
+  });
+  inTenThreads([&](int number) {
+    std::set<std::string> underWay;
+    for (int life = 0; !ends; ++life) {
+      Application application(queueManager_);
+      if (!worked(application.connect(shares))) continue;
+      useConnection(application, queueOf(number), std::to_string(number) + "/" + std::to_string(life),
+                    &underWay);
+      worked(application.disconnect());
+      EXPECT_EQ(application.hconn, KXHCONN_NONE);
+    }
+  });
+  breaking.join();
+}
+
 void expectRoundTrip(const standin::QueueManager& queueManager) {
   Application application(queueManager);
   ASSERT_EQ(application.connect(shares), done);
+  KXSTS status = KXSTS_DEFAULT;
+  KXSTAT(application.hconn, KXSTAT_RECONNECTION, &status, &application.answer.compCode,
+         &application.answer.reason);
+  EXPECT_EQ(status.Reason, KXRC_NONE);
   KXHOBJ queue = KXHOBJ_NONE;
   ASSERT_EQ(application.open("ORDERS", KXOO_INPUT_SHARED | KXOO_OUTPUT, &queue), done);
   ASSERT_EQ(application.put(queue, "one tea"), done);
