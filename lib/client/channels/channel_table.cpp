@@ -137,13 +137,23 @@ ResultCode openSource(Work* work, TableUse use, const char* source, ChannelTable
 
 // ---- Reading and writing ----
 
+void traceDefinitionRead(std::string_view record, const ChannelDefinition& definition) {
+  if (!traceIsOn()) return;
+  xtr_parms("OutLength=%d", static_cast<int>(record.size()));
+  traceChannelDefinition("rrxCHANNEL", definition.Cd);
+  const std::string& peerName = definition.TlsPeerName;
+  if (peerName.empty()) return;
+  const std::string title = "SSLPEER (len=" + std::to_string(peerName.size()) + ")";
+  xtr_FNC_data(componentClient, functionReadNextDefinition, title, peerName.data(), peerName.size());
+}
+
 // Takes over the outcome of a read by the table's layer.
 ResultCode convertRecord(Work* work, ChannelTable* table, std::string_view record,
                          std::unique_ptr<ChannelDefinition>* definition) {
   table->RecordRead = true;
   table->LastName = tableKey(record);
   const ResultCode result = rcdConvertChannelRecord(work, record, definition);
-  if (result == rcOk) traceChannelDefinition("rrxCHANNEL", (*definition)->Cd);
+  if (result == rcOk) traceDefinitionRead(record, **definition);
   return result;
 }
 

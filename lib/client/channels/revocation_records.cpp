@@ -10,6 +10,7 @@
 
 #include "lib/client/flows/segment_reader.h"
 #include "platform/common/field_protection.h"
+#include "platform/common/text.h"
 #include "platform/common/trace.h"
 
 namespace kx {
@@ -85,6 +86,26 @@ bool readText(SegmentReader* data, char* field, std::size_t size, std::size_t* l
   const std::int32_t given = data->s32();
   *length = static_cast<std::size_t>(given);
   return data->complete() && given >= 0 && *length <= size && data->raw(field, *length);
+}
+
+void traceCrlEntries(std::span<const rfiLdapCrlEntry> entries) {
+  xtr_parms("Output *CRLsInList is %d", static_cast<int>(entries.size()));
+  if (!traceIsOn()) return;
+  for (rfiLdapCrlEntry shown : entries) {
+    std::ranges::fill(shown.LdapPassword, '*');
+    xtr_FNC_data(componentClient, functionGetCrlData, "Array of LDAP CRL configuration data", &shown,
+                 sizeof shown);
+  }
+}
+
+void traceOcspUrls(std::span<const OcspUrl> urls) {
+  xtr_parms("Output *URLsInList is %d", static_cast<int>(urls.size()));
+  if (!traceIsOn()) return;
+  for (const OcspUrl& url : urls) {
+    const std::string shown = withoutUser({url.data(), strnlen(url.data(), url.size())});
+    xtr_FNC_data(componentClient, functionGetOcspData, "Array of OCSP configuration data", shown.data(),
+                 shown.size());
+  }
 }
 
 std::int32_t refuseAttribute(const char* name, std::size_t length) {
@@ -197,6 +218,7 @@ std::int32_t rfiGetCRLData(rfiFILE* file, std::span<rfiLdapCrlEntry> entries, st
     if (entryCode != 0) return trace.result(entryCode);
   }
   readNotes(*file, bytes, record.time, notes);
+  traceCrlEntries(entries.first(found));
   *count = found;
   return rcOk;
 }
@@ -239,6 +261,7 @@ std::int32_t rfiGetOCSPData(rfiFILE* file, std::span<OcspUrl> urls, std::size_t*
     if (!readOcspEntry(&data, &urls[found++])) return trace.result(tableCutOff);
   }
   readNotes(*file, bytes, record.time, notes);
+  traceOcspUrls(urls.first(found));
   *count = found;
   return rcOk;
 }

@@ -136,6 +136,16 @@ bool splitRecord(std::string_view record, RecordParts* parts) {
   return true;
 }
 
+void traceParts(std::string_view record, const RecordParts& parts) {
+  if (!traceIsOn()) return;
+  const auto lists = static_cast<int>(parts.exitLists.size());
+  const auto name = static_cast<int>(parts.peerName.size());
+  xtr_parms("CD (len=%d)(actualLen=%d)", static_cast<int>(parts.structure.size()),
+            static_cast<int>(record.size()));
+  xtr_parms("LenVariable=%d CDVersion=%d ExitListsLength=%d SSLPNL=%d ExtraLen=%d", lists + name,
+            parts.version, lists, name, static_cast<int>(parts.extension.size()));
+}
+
 // ---- From a record to a definition ----
 
 char* protectedFields(KXCD* cd) {
@@ -150,23 +160,38 @@ void copyFields(std::string_view structure, KXCD* cd) {
   }
 }
 
-// Some writers of version 8 stored the lists in the other byte order.
+// Some writers of version 8 stored the lists in the other byte order. True when the list was changed.
 template <std::size_t count, typename IsKnown>
-void repairCompressionList(std::int32_t (&list)[count], const char* name, IsKnown isKnown) {
+bool repairCompressionList(std::int32_t (&list)[count], const char* name, IsKnown isKnown) {
+  bool changed = false;
   for (std::size_t i = 0; i < count; ++i) {
     if (isKnown(list[i])) continue;
+    changed = true;
     xtr_parms("Pass 0, %s not a known value, byte-swap", name);
     list[i] = static_cast<std::int32_t>(__builtin_bswap32(static_cast<std::uint32_t>(list[i])));
     if (isKnown(list[i])) continue;
     xtr_parms("Pass 1, %s not a known value, reset to default", name);
     list[i] = i == 0 ? KXCOMPRESS_NONE : KXCOMPRESS_NOT_AVAILABLE;
   }
+  return changed;
+}
+
+void traceCompression(const KXCD& cd) {
+  xtr_FNC_data(componentClient, functionConvertRecord, "Channel Hdr compression fields ", cd.HdrCompList,
+               sizeof cd.HdrCompList);
+  xtr_FNC_data(componentClient, functionConvertRecord, "Channel Msg compression fields ", cd.MsgCompList,
+               sizeof cd.MsgCompList);
 }
 
 void repairCompression(KXCD* cd) {
-  repairCompressionList(cd->HdrCompList, "HdrCompList", isHeaderCompression);
-  repairCompressionList(cd->MsgCompList, "MsgCompList",
-                        [&](std::int32_t choice) { return isMessageCompression(choice, cd->ChannelType); });
+  traceCompression(*cd);
+  const bool headerChanged = repairCompressionList(cd->HdrCompList, "HdrCompList", isHeaderCompression);
+  const bool messageChanged = repairCompressionList(cd->MsgCompList, "MsgCompList", [&](std::int32_t choice) {
+    return isMessageCompression(choice, cd->ChannelType);
+  });
+  if (!headerChanged && !messageChanged) return;
+  xtr_parms("Channel compression fields changed");
+  traceCompression(*cd);
 }
 
 void addSingleExit(std::vector<ChannelExit>* exits, std::string_view name, std::string_view userData) {
@@ -260,8 +285,9 @@ ResultCode rcdConvertChannelRecord(Work* work, std::string_view record,
   definition->reset();
   RecordParts parts;
   auto converted = std::make_unique<ChannelDefinition>(defaultChannelDefinition());
-  const ResultCode result =
-      splitRecord(record, &parts) ? readParts(work, parts, converted.get()) : damagedDefinition;
+  const bool sound = splitRecord(record, &parts);
+  traceParts(record, parts);
+  const ResultCode result = sound ? readParts(work, parts, converted.get()) : damagedDefinition;
   if (result != rcOk) {
     // The record may hold a password, so only its name and its length are shown.
     xcsFFSTFn({__FILE__, __LINE__}, componentClient, functionConvertRecord, 0, result,

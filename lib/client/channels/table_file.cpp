@@ -87,7 +87,11 @@ std::int32_t readAt(int descriptor, std::size_t place, std::string* bytes) {
   while (done < bytes->size()) {
     const ssize_t length =
         pread(descriptor, bytes->data() + done, bytes->size() - done, static_cast<off_t>(place + done));
-    if (length < 0 && errno != EINTR) return errno;
+    if (length < 0 && errno != EINTR) {
+      const int error = errno;
+      xtr_parms("ReadFile Error=%d", error);
+      return error;
+    }
     if (length == 0) break;
     if (length > 0) done += static_cast<std::size_t>(length);
   }
@@ -306,6 +310,7 @@ std::int32_t rfiReadRecord(rfiFILE* file, const TableKey& key, RecordChoice choi
   // Other programs may write without a lock.
   if (code == 0 && tableKey(*record) != found->key) code = tableChainBroken;
   if (code != 0) return trace.result(code);
+  xtr_parms("Record(%.20s) reclength(%d)", record->data(), static_cast<int>(record->size()));
   file->current = found->segment;
   return rcOk;
 }
