@@ -6,6 +6,7 @@
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <poll.h>
+#include <sched.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -27,6 +28,28 @@ struct PreparedAnswer {
   std::size_t requestLength = 0;
   std::vector<std::string> segments = {};
 };
+
+// ---- Processors ----
+
+// Keeps the calling thread on one processor. What an exchange costs depends on where its two ends run, so
+// those that are compared use the same two. A machine that has only one of them leaves the threads alone.
+class OnProcessor {
+ public:
+  explicit OnProcessor(int processor) {
+    sched_getaffinity(0, sizeof before_, &before_);
+    cpu_set_t one;
+    CPU_ZERO(&one);
+    CPU_SET(processor, &one);
+    sched_setaffinity(0, sizeof one, &one);
+  }
+  ~OnProcessor() { sched_setaffinity(0, sizeof before_, &before_); }
+  OnProcessor(const OnProcessor&) = delete;
+  OnProcessor& operator=(const OnProcessor&) = delete;
+
+ private:
+  cpu_set_t before_;
+};
+constexpr int clientProcessor = 0, partnerProcessor = 1;
 
 // ---- Sockets ----
 
@@ -110,6 +133,7 @@ class PreparedPartner {
 
  private:
   void serve(const PreparedAnswer& answer) const {
+    const OnProcessor place(partnerProcessor);
     const int connection = listener_.accept();
     std::vector<char> buffer(1 << 20);
     std::size_t requested = 0;

@@ -56,6 +56,7 @@ class RecordingPartner {
   }
 
   void serve() {
+    const OnProcessor place(partnerProcessor);
     const int client = listener_.accept();
     std::thread fromQueueManager([this, client] { passAnswers(client); });
     std::vector<char> buffer(1 << 20);

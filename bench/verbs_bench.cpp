@@ -119,6 +119,7 @@ void compare(benchmark::State& state, bench::RecordingPartner& partner, const Ve
   const std::string request(answer.requestLength, '\0');
   const auto bare = [&] { bareClient.exchange(request, answerLength, segmentLength); };
 
+  const bench::OnProcessor place(bench::clientProcessor);
   for (int i = 0; i < 100; ++i) verb();
   std::vector<double> bareTimes, verbTimes;
   bench::Calls made;
