@@ -1,9 +1,13 @@
 #include "platform/common/synchronisation.h"
 
 #include <errno.h>
+#include <linux/futex.h>
 #include <poll.h>
 #include <pthread.h>
+#include <sched.h>
+#include <sys/syscall.h>
 #include <time.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
@@ -19,6 +23,8 @@
 namespace kx {
 
 constinit thread_local std::int32_t socketError = 0;
+
+using SteadyClock = std::chrono::steady_clock;
 
 // ---- Mutexes ----
 
@@ -104,32 +110,81 @@ ResultCode xcsDestroyThreadMutexSem(MutexHandle* place) {
 
 // ---- Events ----
 
-// The plain condition variable, set to the steady clock: std::condition_variable waits through
-// pthread_cond_clockwait, which the thread sanitizer does not know and reports as races.
+// A poster wakes after the change that lets the waiting threads go, and one of them may have closed the event
+// by then. So that change is the last thing a poster does to an event: the word tells with the same step
+// whether anybody sleeps, and the wake needs only its address. A wake that comes too late finds nobody, or
+// somebody who looks at another word at the same place and sleeps on.
 struct Event {
-  std::mutex lock;
-  pthread_cond_t changed;
-  bool posted = false;
-  std::uint64_t posts = 0;  // lets a waiting thread see a post that was reset before it woke
-  int waiting = 0;
+  std::atomic<std::uint32_t> state{0};  // see below
+  std::atomic<int> waiting{0};
+  std::atomic<bool> waitsAreShort{false};
 };
 
 namespace {
 
-bool createCondition(pthread_cond_t* condition) {
-  pthread_condattr_t attributes;
-  if (pthread_condattr_init(&attributes) != 0) return false;
-  pthread_condattr_setclock(&attributes, CLOCK_MONOTONIC);
-  const int error = pthread_cond_init(condition, &attributes);
-  pthread_condattr_destroy(&attributes);
-  return error == 0;
+// Event::state. The posts are counted, since a post may be reset before a waiting thread looks.
+constexpr std::uint32_t eventIsPosted = 0x1;
+constexpr std::uint32_t eventHasSleepers = 0x2;
+constexpr std::uint32_t onePost = 0x4;
+constexpr std::uint32_t postsOf(std::uint32_t state) {
+  return state / onePost;
 }
 
-// Sleeps until the condition is signalled. False when the deadline has passed.
-bool waitForChange(Event& event, const timespec* deadline) {
-  auto* lock = event.lock.native_handle();
-  if (deadline == nullptr) return pthread_cond_wait(&event.changed, lock) == 0;
-  return pthread_cond_timedwait(&event.changed, lock, deadline) == 0;
+// False when the deadline has passed. May end early.
+bool sleepWhile(const std::atomic<std::uint32_t>& word, std::uint32_t value, const timespec* deadline) {
+  constexpr int operation = FUTEX_WAIT_BITSET | FUTEX_PRIVATE_FLAG;  // with a deadline by CLOCK_MONOTONIC
+  return syscall(SYS_futex, &word, operation, value, deadline, nullptr, FUTEX_BITSET_MATCH_ANY) == 0 ||
+         errno != ETIMEDOUT;
+}
+
+void wakeSleepers(const std::atomic<std::uint32_t>* address) {
+  syscall(SYS_futex, address, FUTEX_WAKE | FUTEX_PRIVATE_FLAG, std::numeric_limits<int>::max());
+}
+
+// ---- Short waits ----
+
+// Sleeping and waking take longer than many an answer. A thread whose last wait for the event was short looks
+// for this long before it sleeps.
+constexpr std::chrono::microseconds shortWait{50};
+
+// With one processor, the poster could not run meanwhile.
+bool hasSeveralProcessors() {
+  static const bool several = [] {
+    cpu_set_t usable;
+    return sched_getaffinity(0, sizeof usable, &usable) != 0 || CPU_COUNT(&usable) > 1;
+  }();
+  return several;
+}
+
+void pauseProcessor() {
+#ifdef __x86_64__
+  __builtin_ia32_pause();
+#endif
+}
+
+bool isPostedSoon(const Event& event, std::uint32_t postsBefore, SteadyClock::time_point end) {
+  constexpr int looksBetweenTimes = 16;
+  do {
+    for (int i = 0; i < looksBetweenTimes; ++i) {
+      if (postsOf(event.state.load(std::memory_order_acquire)) != postsBefore) return true;
+      pauseProcessor();
+    }
+  } while (SteadyClock::now() < end);
+  return false;
+}
+
+// False when the deadline has passed.
+bool sleepUntilPosted(Event& event, std::uint32_t postsBefore, const timespec* deadline) {
+  for (bool inTime = true;;) {
+    auto state = event.state.load(std::memory_order_acquire);
+    if (postsOf(state) != postsBefore) return true;
+    if (!inTime) return false;
+    // Fails when a post comes in between.
+    if ((state & eventHasSleepers) == 0 &&
+        !event.state.compare_exchange_weak(state, state | eventHasSleepers, std::memory_order_relaxed))
+      continue;
+    inTime = sleepWhile(event.state, state | eventHasSleepers, deadline);
+  }
 }
 
 }  // namespace
@@ -137,57 +192,52 @@ bool waitForChange(Event& event, const timespec* deadline) {
 ResultCode xcsCreateThreadEvent(EventHandle* place, int) {
   auto* event = new (std::nothrow) Event;
   if (event == nullptr) return rcNoStorage;
-  if (!createCondition(&event->changed)) {
-    delete event;
-    return rcNoStorage;
-  }
   *place = event;
   return rcOk;
 }
 
 ResultCode xcsPostThreadEvent(EventHandle event) {
   if (event == nullptr) return rcBadHandle;
-  // Wakes under the lock: a woken thread may close the event, and waits for the lock first.
-  const std::lock_guard hold(event->lock);
-  event->posted = true;
-  ++event->posts;
-  if (event->waiting > 0) pthread_cond_broadcast(&event->changed);
+  auto before = event->state.load(std::memory_order_relaxed);
+  while (!event->state.compare_exchange_weak(before, ((before & ~eventHasSleepers) | eventIsPosted) + onePost,
+                                             std::memory_order_acq_rel, std::memory_order_relaxed)) {
+  }
+  // The event may be gone from here on.
+  if ((before & eventHasSleepers) != 0) wakeSleepers(&event->state);
   return rcOk;
 }
 
 ResultCode xcsResetThreadEvent(EventHandle event) {
   if (event == nullptr) return rcBadHandle;
-  const std::lock_guard hold(event->lock);
-  event->posted = false;
+  event->state.fetch_and(~eventIsPosted, std::memory_order_acq_rel);
   return rcOk;
 }
 
 ResultCode xcsWaitThreadEvent(EventHandle event, std::int32_t milliseconds) {
   if (event == nullptr) return rcBadHandle;
-  const std::lock_guard hold(event->lock);
-  if (event->posted) return rcOk;
+  const auto before = event->state.load(std::memory_order_acquire);
+  if ((before & eventIsPosted) != 0) return rcOk;
   if (milliseconds == 0) return rcEventTimedOut;
   if (isEndingTheProcess()) return rcSystemFailure;  // callers start another wait when the time ran out
 
   const bool limited = milliseconds > 0;
   const timespec deadline = limited ? timeIn(CLOCK_MONOTONIC, milliseconds) : timespec{};
-  const auto postsBefore = event->posts;
-  ++event->waiting;
-  while (event->posts == postsBefore && waitForChange(*event, limited ? &deadline : nullptr)) {
-  }
-  --event->waiting;
-  return event->posts != postsBefore ? rcOk : rcEventTimedOut;
+  const auto start = SteadyClock::now();
+  event->waiting.fetch_add(1, std::memory_order_relaxed);
+  const bool posted = (event->waitsAreShort.load(std::memory_order_relaxed) &&
+                       isPostedSoon(*event, postsOf(before), start + shortWait)) ||
+                      sleepUntilPosted(*event, postsOf(before), limited ? &deadline : nullptr);
+  const bool wasShort = hasSeveralProcessors() && SteadyClock::now() - start < shortWait;
+  event->waitsAreShort.store(wasShort, std::memory_order_relaxed);
+  event->waiting.fetch_sub(1, std::memory_order_release);  // another thread may close the event from here on
+  return posted ? rcOk : rcEventTimedOut;
 }
 
 ResultCode xcsCloseThreadEvent(EventHandle* place) {
   auto* event = *place;
   if (event == nullptr) return rcOk;
-  {
-    const std::lock_guard hold(event->lock);
-    if (event->waiting > 0) return rcEventInUse;
-  }
+  if (event->waiting.load(std::memory_order_acquire) > 0) return rcEventInUse;
   *place = nullptr;
-  pthread_cond_destroy(&event->changed);
   delete event;
   return rcOk;
 }
@@ -209,8 +259,6 @@ void xcsUSleep(std::uint64_t microseconds) {
 // ---- Sockets ----
 
 namespace {
-
-using SteadyClock = std::chrono::steady_clock;
 
 constexpr int maximumSockets = 8;
 constexpr std::chrono::milliseconds hookInterval{200};

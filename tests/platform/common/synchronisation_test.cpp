@@ -113,6 +113,54 @@ TEST(Event, PostReachesAllWaitingThreadsEvenWhenResetAtOnce) {
   EXPECT_EQ(xcsCloseThreadEvent(&event), rcOk);
 }
 
+// Both ends wait shortly and long by turns, and what one has written before its post the other one sees.
+TEST(Event, HandsOverFromThreadToThread) {
+  constexpr int rounds = 2000;
+  EventHandle request = nullptr, answer = nullptr;
+  ASSERT_EQ(xcsCreateThreadEvent(&request, 0), rcOk);
+  ASSERT_EQ(xcsCreateThreadEvent(&answer, 0), rcOk);
+  int handed = 0;  // belongs to the thread that was posted last
+  std::thread answering([&] {
+    for (int i = 0; i < rounds; ++i) {
+      EXPECT_EQ(xcsWaitThreadEvent(request, waitWithoutLimit), rcOk);
+      xcsResetThreadEvent(request);
+      ++handed;
+      if (i % 100 == 0) xcsUSleep(200);
+      xcsPostThreadEvent(answer);
+    }
+  });
+  for (int i = 0; i < rounds; ++i) {
+    handed = 2 * i;
+    xcsPostThreadEvent(request);
+    EXPECT_EQ(xcsWaitThreadEvent(answer, 60000), rcOk);
+    xcsResetThreadEvent(answer);
+    EXPECT_EQ(handed, 2 * i + 1);
+  }
+  answering.join();
+  EXPECT_EQ(xcsCloseThreadEvent(&request), rcOk);
+  EXPECT_EQ(xcsCloseThreadEvent(&answer), rcOk);
+}
+
+TEST(Event, MayBeClosedByTheThreadThatAPostLetsGo) {
+  constexpr int rounds = 2000;
+  std::atomic<EventHandle> next{nullptr};
+  std::thread posting([&next] {
+    for (int i = 0; i < rounds; ++i) {
+      EventHandle event = nullptr;
+      while ((event = next.exchange(nullptr)) == nullptr) std::this_thread::yield();
+      xcsPostThreadEvent(event);
+    }
+  });
+  for (int i = 0; i < rounds; ++i) {
+    EventHandle event = nullptr;
+    ASSERT_EQ(xcsCreateThreadEvent(&event, 0), rcOk);
+    next = event;
+    EXPECT_EQ(xcsWaitThreadEvent(event, waitWithoutLimit), rcOk);
+    EXPECT_EQ(xcsCloseThreadEvent(&event), rcOk);
+  }
+  posting.join();
+}
+
 // True once the system has shown the thread asleep for a while: a thread that only was not scheduled counts
 // as running.
 bool sleeps(pid_t thread) {
