@@ -44,7 +44,6 @@ constexpr std::uint32_t convReconnecting = 0x400000;
 constexpr std::uint32_t convTlsReserved2 = 0x00800000;
 constexpr std::uint32_t convEnding = 0x1000000;  // by its connection's own thread
 constexpr std::uint32_t convEndAcknowledged = 0x2000000;
-constexpr std::uint32_t convWaitingForUses = 0x4000000;
 constexpr std::uint32_t convClosing = 0x8000000;
 
 // Bits of CONV::Options2, besides those of TcpSettings::Flags.
@@ -157,7 +156,8 @@ struct CONV {
   DataCallback DataArrived;
   EventHandle ReadyEvent;     // member: its slot was filled; primary: a key reset is done
   EventHandle SlotFreeEvent;  // member: its slot was emptied
-  EventHandle EndEvent;       // member: the partner acknowledged its end, or a use ended
+  EventHandle EndEvent;       // member: the partner acknowledged its end
+  EventHandle UnusedEvent;    // member: the last use ended after somebody had begun to wait for that
   char* SlotSegment;          // with SlotMutex
   std::uint32_t SlotLength;
   MutexHandle MemberListMutex;

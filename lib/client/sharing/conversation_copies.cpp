@@ -54,7 +54,8 @@ CONV* makeMemberPattern(const CONV* first) {
 }
 
 std::int32_t createMemberLocks(Work* work, CONV* member) {
-  const auto result = createEvents(work, {&member->ReadyEvent, &member->SlotFreeEvent, &member->EndEvent});
+  const auto result = createEvents(
+      work, {&member->ReadyEvent, &member->SlotFreeEvent, &member->EndEvent, &member->UnusedEvent});
   return result != 0 ? result : createMutexes(work, {&member->SlotMutex, &member->WaiterListMutex});
 }
 
@@ -67,7 +68,7 @@ std::int32_t createPrimaryLocks(Work* work, CONV* primary) {
 
 void freeLocks(CONV* conversation) {
   for (EventHandle* event : {&conversation->ReadyEvent, &conversation->SlotFreeEvent, &conversation->EndEvent,
-                             &conversation->ReceiveThreadEnded})
+                             &conversation->UnusedEvent, &conversation->ReceiveThreadEnded})
     xcsCloseThreadEvent(event);
   for (MutexHandle* mutex :
        {&conversation->SlotMutex, &conversation->WaiterListMutex, &conversation->MemberListMutex,

@@ -6,6 +6,7 @@
 #include "lib/client/sharing/shared_connections.h"
 #include "lib/client/sharing/sharing_functions.h"
 #include "lib/comms/tcp/socket_waits.h"
+#include "platform/common/host_services.h"
 
 namespace kx {
 namespace {
@@ -25,8 +26,11 @@ constexpr SlotWait forData{convWaitingForData, &CONV::ReadyEvent, 60000};
 // Waits until the slot is filled, or empty, or the member or its socket broken. Begins and ends with the slot
 // mutex held.
 std::int32_t awaitSlot(Work* work, CONV* member, const SlotWait& wait, bool filled) {
-  for (int waits = 0; hasOption(member, convSlotFilled) != filled && ccxCheckBroken(member) == 0; ++waits) {
-    if (wait.isLimited && waits > 0) return reportReceiveTimeout(work, member, 0, "recv()");
+  const auto start = wait.isLimited ? xcsQueryTime() : 0;
+  while (hasOption(member, convSlotFilled) != filled && ccxCheckBroken(member) == 0) {
+    // By the time and not by the first wake, which may belong to an earlier segment.
+    if (wait.isLimited && xcsQueryTime() - start >= wait.slice)
+      return reportReceiveTimeout(work, member, 0, "recv()");
     setOption(member, wait.mark);
     xcsResetThreadEvent(member->*wait.event);
     if (const auto result = releaseMutex(work, member->SlotMutex); result != 0) return result;
@@ -36,10 +40,6 @@ std::int32_t awaitSlot(Work* work, CONV* member, const SlotWait& wait, bool fill
     if (waited != 0) return waited;
   }
   return 0;
-}
-
-void wakeOther(CONV* member, const SlotWait& wait) {
-  if (hasOption(member, wait.mark)) xcsPostThreadEvent(member->*wait.event);
 }
 
 std::int32_t fillSlot(Work* work, CONV* member, const ReceivedSegment& segment) {
@@ -54,33 +54,48 @@ std::int32_t fillSlot(Work* work, CONV* member, const ReceivedSegment& segment) 
   member->SlotSegment = segment.data;
   member->SlotLength = segment.length;
   setOption(member, convSlotFilled);
-  wakeOther(member, forData);
   return 0;
+}
+
+std::int32_t emptySlot(Work* work, CONV* member, std::uint32_t* length, char** segment) {
+  const auto limit = member->LongestWait * 1000;
+  const auto wait = limit == 0 ? forData : SlotWait{forData.mark, forData.event, limit, true};
+  if (const auto result = awaitSlot(work, member, wait, true); result != 0) return result;
+  // What has arrived is taken even when the connection has broken meanwhile.
+  if (!hasOption(member, convSlotFilled)) return conversationBroken;
+  *length = member->SlotLength;
+  *segment = member->SlotSegment;
+  clearOption(member, convSlotFilled);
+  return 0;
+}
+
+// Changes the slot with its mutex held. The other side is woken afterwards, since it takes the mutex at once.
+template <typename Change>
+std::int32_t changeSlot(CONV* member, const SlotWait& waitOfOther, const Change& change) {
+  std::int32_t result = 0;
+  bool otherWaits = false;
+  {
+    const MutexHold hold(member->SlotMutex);
+    result = change();
+    otherWaits = hasOption(member, waitOfOther.mark);
+  }
+  if (otherWaits) xcsPostThreadEvent(member->*waitOfOther.event);
+  return result;
 }
 
 }  // namespace
 
 std::int32_t ccxDeliverToSlot(Work* work, CONV* member, const ReceivedSegment& segment) {
-  const MutexHold hold(member->SlotMutex);
-  const auto result = fillSlot(work, member, segment);
+  const auto result = changeSlot(member, forData, [&] { return fillSlot(work, member, segment); });
   if (result != 0) dropSegment(segment);
   return result;
 }
 
 std::int32_t ccxReceiveForMember(Work* work, CONV* member, std::uint32_t* length, char** segment) {
   FunctionTrace trace(componentCommunications, sharingReceiveForMember);
-  const MutexHold hold(member->SlotMutex);
   const MemberUse use(member);
-  const auto limit = member->LongestWait * 1000;
-  const auto wait = limit == 0 ? forData : SlotWait{forData.mark, forData.event, limit, true};
-  if (const auto result = awaitSlot(work, member, wait, true); result != 0) return trace.result(result);
-  // What has arrived is taken even when the connection has broken meanwhile.
-  if (!hasOption(member, convSlotFilled)) return trace.result(conversationBroken);
-  *length = member->SlotLength;
-  *segment = member->SlotSegment;
-  clearOption(member, convSlotFilled);
-  wakeOther(member, forFreeSlot);
-  return 0;
+  return trace.result(
+      changeSlot(member, forFreeSlot, [&] { return emptySlot(work, member, length, segment); }));
 }
 
 }  // namespace kx

@@ -12,6 +12,8 @@
 namespace kx {
 namespace {
 
+constexpr std::uint32_t usesAreAwaited = 0x80000000;  // in CONV::Uses, beside the count
+
 bool unlink(CONV* primary, CONV* member) {
   const MutexHold hold(primary->MemberListMutex);
   CONV** link = &primary->NextMember;
@@ -60,26 +62,18 @@ std::int32_t ccxCheckBroken(const CONV* conversation) {
 
 // ---- Uses ----
 
-// A use ends with the slot mutex held: whoever sees there that none is left may free the member.
+// Without a lock, which the thread that was woken last may want at this moment. The count tells in one step
+// whether somebody waits for its end. If nobody does, the member may be gone at once; else it stays until the
+// event is posted.
 MemberUse::~MemberUse() {
-  const MutexHold hold(member_->SlotMutex);
-  if (sharedWord(member_->Uses).fetch_sub(1) == 1 && hasOption(member_, convWaitingForUses))
-    xcsPostThreadEvent(member_->EndEvent);
+  if (sharedWord(member_->Uses).fetch_sub(1) == (usesAreAwaited | 1))
+    xcsPostThreadEvent(member_->UnusedEvent);
 }
 
 void awaitEndOfUses(CONV* member) {
   constexpr std::int32_t patience = longestAnswerTime * 1000;
-  setOption(member, convWaitingForUses);
-  for (;;) {
-    {
-      const MutexHold hold(member->SlotMutex);
-      if (sharedWord(member->Uses).load() == 0) return;
-      xcsResetThreadEvent(member->EndEvent);
-    }
-    const auto waited = xcsWaitThreadEvent(member->EndEvent, patience);
-    if (waited == rcEventTimedOut) cciTcpShutDown(member);
-    if (waited == rcSystemFailure) return;
-  }
+  if (sharedWord(member->Uses).fetch_or(usesAreAwaited) == 0) return;
+  while (xcsWaitThreadEvent(member->UnusedEvent, patience) == rcEventTimedOut) cciTcpShutDown(member);
 }
 
 // ---- News ----

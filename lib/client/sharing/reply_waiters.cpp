@@ -97,21 +97,26 @@ std::int32_t ccxAddWaiter(Work* work, CONV* member, ReplyWaiter** waiter) {
 }
 
 std::int32_t ccxWakeWaiter(CONV* member, std::uint32_t requestId, const ReceivedSegment& reply) {
-  const MutexHold hold(member->WaiterListMutex);
-  ReplyWaiter* waiter = member->Waiters;
-  while (waiter != nullptr && waiter->RequestId != requestId) waiter = waiter->Next;
-  if (waiter == nullptr || waiter->Reply != nullptr) {
-    xcsFFSTSFn({"reply_waiters", __LINE__}, componentCommunications, sharingExchange, 1,
-               resultCode(0x20809901), {.number = {static_cast<std::int32_t>(requestId)}});
-    dropSegment(reply);
-    return 0;
+  ReplyWaiter* waiter = nullptr;
+  {
+    const MutexHold hold(member->WaiterListMutex);
+    waiter = member->Waiters;
+    while (waiter != nullptr && waiter->RequestId != requestId) waiter = waiter->Next;
+    if (waiter == nullptr || waiter->Reply != nullptr) {
+      xcsFFSTSFn({"reply_waiters", __LINE__}, componentCommunications, sharingExchange, 1,
+                 resultCode(0x20809901), {.number = {static_cast<std::int32_t>(requestId)}});
+      dropSegment(reply);
+      return 0;
+    }
+    if (const auto result = ccxHoldSegment(&member->Memory, reply.data, reply.buffer); result != rcOk) {
+      dropSegment(reply);
+      return result;
+    }
+    waiter->Reply = reply.data;
+    waiter->ReplyLength = reply.length;
   }
-  if (const auto result = ccxHoldSegment(&member->Memory, reply.data, reply.buffer); result != rcOk) {
-    dropSegment(reply);
-    return result;
-  }
-  waiter->Reply = reply.data;
-  waiter->ReplyLength = reply.length;
+  // Without the mutex, which the woken thread takes at once. Should the waiter be somebody else's by now,
+  // then that thread looks again: waiters stay as long as their member.
   xcsPostThreadEvent(waiter->Event);
   return 0;
 }
