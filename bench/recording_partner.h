@@ -1,6 +1,8 @@
 // A queue manager whose answer to one request is repeated by somebody who understands neither.
 #pragma once
 
+#include <algorithm>
+#include <array>
 #include <atomic>
 #include <cstring>
 #include <mutex>
@@ -63,12 +65,12 @@ class RecordingPartner {
     for (;;) {
       const auto count = recv(client, buffer.data(), buffer.size(), 0);
       if (count <= 0) break;
-      requested_ += static_cast<std::size_t>(count);
-      if (!isRepeating_) {
-        sendAll(queueManager_, {buffer.data(), static_cast<std::size_t>(count)});
-      } else if (requested_ == recorded_.requestLength) {
-        requested_ = 0;
-        for (const auto& segment : recorded_.segments) sendAll(client, segment);
+      const std::string_view bytes(buffer.data(), static_cast<std::size_t>(count));
+      if (isRepeating_) {
+        answer(client, bytes);
+      } else {
+        requested_ += bytes.size();
+        sendAll(queueManager_, bytes);
       }
     }
     shutdown(queueManager_, SHUT_RDWR);
@@ -76,11 +78,28 @@ class RecordingPartner {
     close(client);
   }
 
+  // Several conversations may ask at once. What they say is cut by its length, and the answer to each request
+  // goes where the request came from.
+  void answer(int client, std::string_view requests) {
+    while (!requests.empty()) {
+      const auto part = requests.substr(0, recorded_.requestLength - requested_);
+      if (requested_ < start_.size()) part.copy(start_.data() + requested_, start_.size() - requested_);
+      requests.remove_prefix(part.size());
+      requested_ += part.size();
+      if (requested_ < recorded_.requestLength) return;
+      requested_ = 0;
+      for (auto& segment : recorded_.segments) {
+        if (segment.starts_with("TSHM")) std::copy(start_.begin() + 8, start_.end(), segment.begin() + 8);
+        sendAll(client, segment);
+      }
+    }
+  }
+
   void passAnswers(int client) {
     std::vector<char> buffer(1 << 20);
     for (;;) {
       const auto count = recv(queueManager_, buffer.data(), buffer.size(), 0);
-      if (count <= 0) return;
+      if (count <= 0) break;
       const std::string_view bytes(buffer.data(), static_cast<std::size_t>(count));
       {
         const std::lock_guard lock(mutex_);
@@ -88,6 +107,7 @@ class RecordingPartner {
       }
       sendAll(client, bytes);
     }
+    shutdown(client, SHUT_RDWR);  // the client waits for this end of a shared socket
   }
 
   Listener listener_;
@@ -95,7 +115,8 @@ class RecordingPartner {
   std::mutex mutex_;  // of what is recorded
   std::atomic<std::size_t> requested_ = 0;
   std::string answered_;
-  PreparedAnswer recorded_;  // constant while it is repeated
+  PreparedAnswer recorded_;
+  std::array<char, 16> start_{};  // of the request that is answered: its second half is the address
   std::atomic<bool> isRepeating_ = false;
   std::thread fromClient_;
 };

@@ -3,102 +3,33 @@
 // bare and verb are the medians of both, ratio is verb / bare, and the rest is what one call of the verb asks
 // of the system and of the heap.
 #include <benchmark/benchmark.h>
-#include <kxclient/kxi.h>
 
 #include <algorithm>
+#include <barrier>
 #include <chrono>
-#include <string_view>
+#include <thread>
+#include <vector>
 
+#include "bench/application.h"
 #include "bench/counted_calls.h"
 #include "bench/recording_partner.h"
-#include "tests/queuemanager/queue_manager.h"
 
 namespace {
 
-void check(std::int32_t compCode, std::int32_t reason) {
-  if (compCode != KXCC_OK) throw std::runtime_error("reason " + std::to_string(reason));
-}
-
-// An application with one connection and the queue Q.
-class Application {
- public:
-  explicit Application(const std::string& address) {
-    KXCD definition = KXCD_DEFAULT;
-    definition.ChannelType = KXCHT_CLIENT_CONNECTION;
-    definition.TransportType = KXTRANSPORT_TCP;
-    definition.MaxMsgLength = 104857600;
-    std::string_view("BENCH").copy(definition.ChannelName, sizeof definition.ChannelName);
-    address.copy(definition.ConnectionName, sizeof definition.ConnectionName);
-    KXCNO options = KXCNO_DEFAULT;
-    options.Version = 2;
-    options.ClientConnPtr = &definition;
-    KXCONNX("", &options, &hconn, &compCode, &reason);
-    check(compCode, reason);
-
-    KXOD descriptor = KXOD_DEFAULT;
-    descriptor.ObjectName[0] = 'Q';
-    KXOPEN(hconn, &descriptor, KXOO_INPUT_SHARED | KXOO_OUTPUT, &queue_, &compCode, &reason);
-    check(compCode, reason);
-  }
-  ~Application() { KXDISC(&hconn, &compCode, &reason); }
-  Application(const Application&) = delete;
-  Application& operator=(const Application&) = delete;
-
-  void put(const std::string& data) {
-    KXMD descriptor = KXMD_DEFAULT;
-    KXPMO options = KXPMO_DEFAULT;
-    options.Options = KXPMO_NO_SYNCPOINT;
-    KXPUT(hconn, queue_, &descriptor, &options, static_cast<std::int32_t>(data.size()), data.data(),
-          &compCode, &reason);
-    check(compCode, reason);
-  }
-  // Without a wait for the reply. With an identifier of its own, the message needs none from the queue
-  // manager, which gives 255 at a time.
-  void send(const std::string& data) {
-    KXMD descriptor = KXMD_DEFAULT;
-    descriptor.MsgId[0] = 'M';
-    KXPMO options = KXPMO_DEFAULT;
-    options.Options = KXPMO_SYNCPOINT | KXPMO_ASYNC_RESPONSE;
-    KXPUT(hconn, queue_, &descriptor, &options, static_cast<std::int32_t>(data.size()), data.data(),
-          &compCode, &reason);
-    check(compCode, reason);
-  }
-  void commit() {
-    KXCMIT(hconn, &compCode, &reason);
-    check(compCode, reason);
-  }
-  void get(std::string& data) {
-    KXMD descriptor = KXMD_DEFAULT;
-    KXGMO options = KXGMO_DEFAULT;
-    options.Options = KXGMO_NO_SYNCPOINT;
-    std::int32_t length;
-    KXGET(hconn, queue_, &descriptor, &options, static_cast<std::int32_t>(data.size()), data.data(), &length,
-          &compCode, &reason);
-    check(compCode, reason);
-  }
-
-  KXHCONN hconn = KXHCONN_NONE;
-  std::int32_t compCode = 0, reason = 0;
-
- private:
-  KXHOBJ queue_ = KXHOBJ_NONE;
-};
-
-class QueueManager : public standin::QueueManager {
- public:
-  QueueManager() { defineQueue("Q"); }
-};
+using bench::Application;
+using bench::QueueManager;
 
 // ---- Beside the bare exchange ----
 
 constexpr int callsOfARound = 20;
 
+// What one call takes, on average.
 template <typename Call>
-double secondsOf(const Call& call) {
+double secondsOf(const Call& call, int calls = callsOfARound) {
   using Clock = std::chrono::steady_clock;
   const auto start = Clock::now();
-  for (int i = 0; i < callsOfARound; ++i) call();
-  return std::chrono::duration<double>(Clock::now() - start).count() / callsOfARound;
+  for (int i = 0; i < calls; ++i) call();
+  return std::chrono::duration<double>(Clock::now() - start).count() / calls;
 }
 
 double median(std::vector<double> values) {
@@ -149,8 +80,8 @@ void compare(benchmark::State& state, bench::RecordingPartner& partner, const Ve
 void put(benchmark::State& state) {
   QueueManager queueManager;
   bench::RecordingPartner partner(queueManager.port());
-  Application application(partner.connectionName());
-  const std::string data(static_cast<std::size_t>(state.range()), 'd');
+  Application application(partner.connectionName(), static_cast<std::int32_t>(state.range(1)));
+  const std::string data(static_cast<std::size_t>(state.range(0)), 'd');
   compare(state, partner, [&] { application.put(data); });
 }
 
@@ -178,11 +109,68 @@ void asynchronousPuts(benchmark::State& state) {
   compare(state, partner, stream, queueManager.lastRequest(standin::Step::put).size());
 }
 
-BENCHMARK(put)->Arg(1 << 10)->Iterations(2000)->UseManualTime();
-BENCHMARK(put)->Arg(4 << 20)->Iterations(20)->UseManualTime();
+BENCHMARK(put)
+    ->ArgNames({"bytes", "sharing"})
+    ->Args({1 << 10, 0})
+    ->Args({1 << 10, 10})
+    ->Iterations(2000)
+    ->UseManualTime();
+BENCHMARK(put)->ArgNames({"bytes", "sharing"})->Args({4 << 20, 0})->Iterations(20)->UseManualTime();
 BENCHMARK(asynchronousPuts)->Arg(1 << 10)->Iterations(100)->UseManualTime();
 BENCHMARK(get)->Arg(1 << 10)->Iterations(2000)->UseManualTime();
 BENCHMARK(get)->Arg(4 << 20)->Iterations(20)->UseManualTime();
+
+// ---- Side by side ----
+
+// Ten threads, each with a connection of its own, put over one socket. rate is what they do together beside
+// what one of them does alone.
+void putsSideBySide(benchmark::State& state) {
+  constexpr int conversations = 10;
+  constexpr int putsOfARound = 200;
+  QueueManager queueManager;
+  bench::RecordingPartner partner(queueManager.port());
+  const std::string data(1 << 10, 'd');
+  const auto putRound = [&](Application& application) {
+    for (int i = 0; i < putsOfARound; ++i) application.put(data);
+  };
+
+  Application alone(partner.connectionName(), conversations);
+  std::barrier turns(conversations);
+  bool isOver = false;
+  std::vector<std::thread> others;
+  for (int i = 1; i < conversations; ++i)
+    others.emplace_back([&] {
+      Application application(partner.connectionName(), conversations);
+      for (turns.arrive_and_wait(); turns.arrive_and_wait(), !isOver; turns.arrive_and_wait())
+        putRound(application);
+    });
+  turns.arrive_and_wait();
+  if (queueManager.counters().sockets != 1) state.SkipWithError("the conversations do not share a socket");
+  partner.repeat([&] { alone.put(data); });
+
+  std::vector<double> aloneTimes, togetherTimes;
+  for (auto _ : state) {
+    aloneTimes.push_back(secondsOf([&] { putRound(alone); }, 1));
+    const double seconds = secondsOf(
+        [&] {
+          turns.arrive_and_wait();
+          putRound(alone);
+          turns.arrive_and_wait();
+        },
+        1);
+    togetherTimes.push_back(seconds / conversations);
+    state.SetIterationTime(seconds);
+  }
+  partner.passOn();
+  isOver = true;
+  turns.arrive_and_wait();
+  for (auto& thread : others) thread.join();
+
+  state.counters["alone"] = median(aloneTimes) / putsOfARound;
+  state.counters["together"] = median(togetherTimes) / putsOfARound;
+  state.counters["rate"] = median(aloneTimes) / median(togetherTimes);
+}
+BENCHMARK(putsSideBySide)->Iterations(100)->UseManualTime();
 
 // ---- Alone ----
 
