@@ -41,8 +41,7 @@ void setOffsets(const Work* work, ObjectParts* object) {
   const std::int32_t selection =
       describeSentText(work, object->objectString, static_cast<std::int32_t>(offset), &sent.ObjectString);
   describeSentText(work, object->selectionString, selection, &sent.SelectionString);
-  sent.ResolvedObjectString.StringOffset = 0;
-  sent.ResolvedObjectString.StringLength = 0;
+  describeSentText(work, {}, 0, &sent.ResolvedObjectString);
 }
 
 }  // namespace
@@ -64,11 +63,10 @@ bool CopyODForFlow(VerbCall& call, bool latest, ObjectParts* object) {
     object->objectString = stringText(descriptor, descriptor->ObjectString);
     object->selectionString = stringText(descriptor, descriptor->SelectionString);
   }
-  if (latest && session.ProtocolLevel >= levelOfResolvedStrings) {
-    useLatestVersion(&object->sent);
-    object->length = wireLength<KXOD>(KXOD_LAST_VERSION);
-  }
+  latest = latest && session.ProtocolLevel >= levelOfResolvedStrings;
+  if (latest) object->length = wireLength<KXOD>(KXOD_LAST_VERSION);
   setOffsets(call.work, object);
+  if (latest) useLatestVersion(&object->sent);
   return true;
 }
 

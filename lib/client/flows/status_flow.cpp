@@ -15,7 +15,7 @@ void statusFlow(VerbCall& call) {
   if (length == 0) return;
 
   KXSTS sent = wholeCopy(*status, KXSTS{});
-  for (KXCHARV* text : {&sent.ObjectString, &sent.SubName}) text->StringOffset = text->StringLength = 0;
+  for (KXCHARV* text : {&sent.ObjectString, &sent.SubName}) describeSentText(call.work, {}, 0, text);
   const std::size_t texts = std::max(sent.ObjectString.BufferSize, 0) + std::max(sent.SubName.BufferSize, 0);
   RequestParts request;
   request.value(call.verb.StatusType);

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <string>
 
+#include "platform/common/code_pages.h"
 #include "tests/client/flows/sample_client.h"
 
 using kx::VerbRequest;
@@ -156,6 +157,31 @@ TEST_F(VerbFlowsTest, AnOpenedTopicReturnsItsNames) {
   EXPECT_EQ(std::string(resolved, sizeof resolved), topic.substr(topic.size() - sizeof resolved));
   EXPECT_EQ(object.ObjectString.StringPtr, text);
   EXPECT_EQ(object.ObjectString.StringLength, -1);
+}
+
+// "The application's own" and "the default" mean nothing to a partner.
+TEST_F(VerbFlowsTest, ReturnedTextsAreAskedForInACharacterSet) {
+  // Of the text whose descriptor lies at this place behind the headers.
+  const auto sentCcsid = [&](standin::Step verb, std::size_t descriptorPlace) {
+    constexpr std::size_t ccsidPlace = 16;
+    std::int32_t ccsid = 0;
+    const auto request = queueManager.lastRequest(verb);
+    std::memcpy(&ccsid, &request.at(kx::verbHeaderLength + descriptorPlace + ccsidPlace), sizeof ccsid);
+    return ccsid;
+  };
+  const std::int32_t own = kx::processCcsid();
+  KXOD object = KXOD_DEFAULT;
+  object.Version = 4;
+  std::strcpy(object.ObjectName, "Q");
+  KXMD descriptor = KXMD_DEFAULT;
+  KXPMO options = KXPMO_DEFAULT;
+  ASSERT_EQ(client.call({.Type = kx::requestPut1, .Od = &object, .Md = &descriptor, .Pmo = &options}), 0);
+  EXPECT_EQ(sentCcsid(standin::Step::putOne, 376), own);
+
+  KXSTS status = KXSTS_DEFAULT;
+  status.Version = 2;
+  ASSERT_EQ(client.call({.Type = kx::requestStatus, .Sts = &status}), 0);
+  for (const std::size_t place : {4 + 224, 4 + 244}) EXPECT_EQ(sentCcsid(standin::Step::status, place), own);
 }
 
 TEST_F(VerbFlowsTest, AttributesAreInquiredAndSet) {
