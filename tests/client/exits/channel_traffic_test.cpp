@@ -202,6 +202,30 @@ TEST_F(ChannelTraffic, PassesTheExitsOfManyThreadsOnOneSocket) {
   EXPECT_EQ(first.disconnect(), done);
 }
 
+TEST_F(ChannelTraffic, BeginsWhenItsExitsAllowIt) {
+  const standin::QueueManager partner;  // without exits of its own
+  setField(definition.Cd.ConnectionName, partner.address());
+  const struct {
+    kx::ChannelExit exit;
+    Answer answer;
+  } cases[]{
+      {scripted("11=-5"), done},  // does without further calls
+      {scripted("11=-6"), failed(KXRC_CHANNEL_NOT_AVAILABLE)},
+      {scripted("11=-4"), failed(KXRC_CHANNEL_ERROR)},
+      {{"missing(exit)", ""}, failed(KXRC_QUEUE_MANAGER_UNAVAILABLE)},
+  };
+  for (const auto& [exit, answer] : cases) {
+    SCOPED_TRACE(exit.Name + exit.UserData);
+    definition.Exits.Send = {exit};
+    Application application(queueManager);
+    EXPECT_EQ(connect(&application), answer);
+    if (answer == done) {
+      EXPECT_EQ(application.disconnect(), done);
+    }
+    EXPECT_FALSE(isExitLibraryLoaded());
+  }
+}
+
 TEST_F(ChannelTraffic, EndsWhenAnExitFindsItWrong) {
   useExits("");
   Application application(queueManager);
