@@ -13,6 +13,7 @@
 #include <string>
 #include <utility>
 
+#include "platform/common/cancellation.h"
 #include "platform/common/host_services.h"
 
 namespace kx {
@@ -78,12 +79,14 @@ class LineHead {
 };
 
 void writeText(std::uint32_t identifier, std::string_view text) {
+  const CancellationOff cancellationOff;
   const LineHead head(identifier);
   const std::lock_guard hold(writerLock);
   writeLine(head, text);
 }
 
 void writeDump(std::uint32_t identifier, std::string_view title, const void* data, std::size_t length) {
+  const CancellationOff cancellationOff;
   const LineHead head(identifier);
   const std::lock_guard hold(writerLock);
   if (!title.empty()) writeLine(head, title);

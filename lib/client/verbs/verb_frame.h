@@ -16,8 +16,6 @@
 
 #include <kxclient/kxi.h>
 
-#include <pthread.h>
-
 #include <array>
 #include <cstdint>
 #include <optional>
@@ -26,6 +24,7 @@
 #include "lib/client/connection/connection_record.h"
 #include "lib/client/flows/exchange_engine.h"
 #include "platform/channel/thread_work_area.h"
+#include "platform/common/cancellation.h"
 #include "platform/common/failure_records.h"
 #include "platform/common/trace.h"
 
@@ -36,18 +35,6 @@ struct VerbKind {
   std::uint32_t history = 0;    // code of its start in the call history
   bool byPolicy = false;        // message protection needs a policy, which an open brings
   bool endsThreadWork = false;  // leaves a thread without connections as it was before its first verb
-};
-
-// An application may cancel its thread, but not in the middle of a verb.
-class CancellationOff {
- public:
-  CancellationOff() { pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &before_); }
-  ~CancellationOff() { pthread_setcancelstate(before_, nullptr); }
-  CancellationOff(const CancellationOff&) = delete;
-  CancellationOff& operator=(const CancellationOff&) = delete;
-
- private:
-  int before_;
 };
 
 // One call of a verb. Its end releases the connection and lets the thread go.

@@ -129,5 +129,17 @@ TEST_F(TraceFile, HasTheLinesOfThreadsThatSeeTheTraceGoOn) {
   EXPECT_EXIT(_exit(noLineIsLostWhileTheVariableIsRead() ? 0 : 1), testing::ExitedWithCode(0), "");
 }
 
+// Function ends are traced in destructors, which a thread's cancellation must not leave.
+TEST_F(Trace, EndsNoCancelledThread) {
+  bool lineWritten = false;
+  std::thread([&lineWritten] {
+    setTraceSink([](std::string_view) { pthread_testcancel(); });
+    pthread_cancel(pthread_self());
+    { const FunctionTrace trace(componentClient, 77); }
+    lineWritten = true;
+  }).join();
+  EXPECT_TRUE(lineWritten);
+}
+
 }  // namespace
 }  // namespace kx
