@@ -44,7 +44,8 @@ TEST_F(Heartbeats, ASenderThatThePartnerKeepsWaitingDoesNotHideThatItIsGone) {
   share(first, 1);
   std::int32_t result = 0;
   while (result == 0) result = first.send(std::string(30000, 'x'));
-  EXPECT_EQ(kx::sendFailed, result);
+  // The end of the socket may come between two segments of a slow sender.
+  EXPECT_TRUE(result == kx::sendFailed || result == kx::conversationBroken) << result;
   first.leave();
 }
 
