@@ -195,8 +195,8 @@ struct CONV {
   std::int32_t RcvTimeoutLimit;
   std::uint32_t RcvTimeoutSet;  // 1 until the transport has applied a new time-out
   std::int32_t RcvWaitSlice;    // longest single wait, in seconds
-  // Seconds that the partner has for taking what is sent, and on a shared socket also for an answer; 0 = as
-  // long as the connection stands.
+  // Shared; seconds that the partner has for taking what is sent, and on a shared socket also for an answer.
+  // 0 = as long as the connection stands.
   std::int32_t LongestWait;
 
   std::uint32_t Options;  // shared

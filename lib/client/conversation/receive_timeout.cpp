@@ -65,7 +65,7 @@ void cccSetReceiveTimeout(CONV* conversation, std::int32_t heartbeatInterval) {
 void cccLimitWaits(CONV* conversation) {
   const CONV* primary = conversation->pPrimaryConv;
   if (primary != nullptr && primary->HeartbeatInterval > 0) return;
-  conversation->LongestWait = longestAnswerTime;
+  sharedWord(conversation->LongestWait).store(longestAnswerTime);
   if (primary == nullptr && conversation->RcvTimeout == 0) setTimeout(conversation, longestAnswerTime);
 }
 

@@ -96,7 +96,7 @@ std::int32_t transmitInTurn(Work* work, CONV* conversation, const Outgoing& segm
   const RSES* session = sendingSession(work, conversation);
   // A sender that the partner keeps waiting holds the turn. What the primary conversation sends shows whether
   // the partner is there at all, so it does not wait with it.
-  const auto limit = conversation->LongestWait;
+  const auto limit = sharedWord(conversation->LongestWait).load();
   SenderTurn turn(work, conversation->pPrimaryConv, session != nullptr && session->SSLResetCount != 0,
                   limit > 0 ? limit * 1000 : waitWithoutLimit);
   if (turn.result() != 0) {

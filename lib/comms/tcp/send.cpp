@@ -9,7 +9,7 @@ namespace {
 
 // 0 once the socket takes bytes again.
 std::int32_t awaitWritable(Work* work, CONV* conversation) {
-  const timeval limit{.tv_sec = conversation->LongestWait, .tv_usec = 0};
+  const timeval limit{.tv_sec = sharedWord(conversation->LongestWait).load(), .tv_usec = 0};
   const int ready = xcsWaitFd(&conversation->Socket, 1, SocketWait::writable,
                               limit.tv_sec > 0 ? &limit : nullptr, cciTcpBlockingHook, conversation);
   traceWithEcho(work, anyConsoleOption, "returned select rc(%d)", ready);
