@@ -91,7 +91,9 @@ std::int32_t judgeAnswer(Work* work, const CONV* member, const ChannelDefinition
   return 0;
 }
 
+// Other connects wait meanwhile, so a partner that is gone must not hold this one for ever.
 std::int32_t awaitStart(Work* work, CONV* member, const ChannelDefinition* definition) {
+  cccLimitWaits(member);
   ReceivedSegment answer;
   auto result = cccReceive(work, member, &answer.length, &answer.data, &work->pSess->TransferState);
   if (result == 0)
@@ -99,6 +101,7 @@ std::int32_t awaitStart(Work* work, CONV* member, const ChannelDefinition* defin
   else
     rriCommsError(work, &member->Memory, result);
   ccxFreeMem(&member->Memory, answer.data);
+  member->LongestWait = 0;
   return result;
 }
 
