@@ -34,6 +34,7 @@ void deleteConnection(Work* work, RKXC* connection) {
 void rccWorkDestructor(void*, void* argument) {
   auto* work = static_cast<Work*>(argument);
   if ((work->Flags & workReconnecting) == 0) {
+    work->Error = {};  // of earlier verbs: the connections below end without one
     RKXC* current = work->CurrentConnection;
     if (current != nullptr && !isThreadBound(current->Hconn)) deleteConnection(work, current);
     while (work->Thread->connectionChain != nullptr) deleteConnection(work, work->Thread->connectionChain);

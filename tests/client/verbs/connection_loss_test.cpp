@@ -47,17 +47,24 @@ TEST_F(LateLoss, LeavesNoConnectionBehindADisconnect) {
 
 // Its last word to a partner is about their own connection.
 TEST_F(LateLoss, OfOneConnectionIsNothingToThePartnerOfAnother) {
-  standin::QueueManager second({.conversationsPerSocket = 0});
-  Application other(second);
-  ASSERT_EQ(other.connect(KXCNO_HANDLE_SHARE_NO_BLOCK), done);
-  queueManager_.failNext(Step::commit, {.close = Close::beforeProcessing});
-  EXPECT_EQ(application_.commit(), failed(KXRC_CONNECTION_BROKEN));
-  EXPECT_EQ(other.disconnect(), done);
+  for (const bool disconnects : {true, false}) {
+    SCOPED_TRACE(disconnects);
+    standin::QueueManager second({.conversationsPerSocket = 0});
+    std::thread([&] {
+      Application lost(queueManager_), other(second);
+      ASSERT_EQ(lost.connect(KXCNO_HANDLE_SHARE_NO_BLOCK), done);
+      ASSERT_EQ(other.connect(), done);
+      queueManager_.failNext(Step::commit, {.close = Close::beforeProcessing});
+      EXPECT_EQ(lost.commit(), failed(KXRC_CONNECTION_BROKEN));
+      EXPECT_EQ(lost.disconnect(), failed(KXRC_CONNECTION_BROKEN));
+      if (disconnects) other.disconnect();
+    }).join();
 
-  EXPECT_TRUE(second.waitUntil([](const standin::Counters& now) { return now.sockets == 0; }));
-  const standin::Bytes last = second.lastRequest(Step::sessionEnd);
-  ASSERT_EQ(last.size(), kx::tshLength);
-  EXPECT_EQ(last[kx::tshFlags1], kx::flowClose);
+    EXPECT_TRUE(second.waitUntil([](const standin::Counters& now) { return now.sockets == 0; }));
+    const standin::Bytes last = second.lastRequest(Step::sessionEnd);
+    ASSERT_EQ(last.size(), kx::tshLength);
+    EXPECT_EQ(last[kx::tshFlags1], kx::flowClose);
+  }
 }
 
 // The socket of a channel that the partner has ended is of no use to the next connect.
