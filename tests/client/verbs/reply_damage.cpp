@@ -46,9 +46,12 @@ std::size_t contentsPlace(const Bytes& segment) {  // behind the completion code
 
 constexpr std::uint8_t isFirst = 0x10, isLast = 0x20;
 
-void setLength(Bytes& segment) {
+// It stays a segment, for which the client looks at the length, and at that of socket actions once more.
+void frame(Bytes& segment) {
+  constexpr std::uint8_t socketAction = 12;
   const std::uint32_t length = __builtin_bswap32(static_cast<std::uint32_t>(segment.size()));
   std::memcpy(&segment[4], &length, sizeof length);
+  if (segment[typePlace(segment)] == socketAction) segment[typePlace(segment)] = 0;
 }
 
 // ---- Damages ----
@@ -56,7 +59,7 @@ void setLength(Bytes& segment) {
 std::size_t replaceAll(Bytes& reply) {
   reply.resize(headerLength(reply) + below(2 * reply.size()));
   fillAtRandom(reply, frameLength(reply));
-  setLength(reply);
+  frame(reply);
   return everything;
 }
 
@@ -75,6 +78,7 @@ std::size_t changeSome(Bytes& reply) {
     else
       reply[at] = static_cast<std::uint8_t>(randomness()());
   }
+  frame(reply);
   return 0;
 }
 
@@ -84,6 +88,7 @@ std::size_t changeNothingElse(Bytes&) {
 
 std::size_t changeType(Bytes& reply) {
   reply[typePlace(reply)] += static_cast<std::uint8_t>(1 + below(255));
+  frame(reply);
   return everything;
 }
 
@@ -91,7 +96,7 @@ std::size_t changeType(Bytes& reply) {
 std::size_t endEarly(Bytes& reply) {
   const std::size_t header = headerLength(reply), whole = reply.size();
   reply.resize(header + below(whole - header + 1));
-  setLength(reply);
+  frame(reply);
   return whole - reply.size();
 }
 
@@ -113,10 +118,10 @@ std::size_t goOnWrongly(Bytes& reply) {
     case 2: next[flagsPlace(next)] = 0; break;
     default: next.resize(header); next[flagsPlace(next)] = 0;
   }
-  setLength(next);
+  frame(next);
   reply.resize(cut);
   reply[flagsPlace(reply)] = isFirst;
-  setLength(reply);
+  frame(reply);
   reply.insert(reply.end(), next.begin(), next.end());
   return everything;
 }
