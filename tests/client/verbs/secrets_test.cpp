@@ -39,9 +39,13 @@ class Password {
 };
 
 bool isIn(std::string_view bytes) {
-  return std::search(bytes.begin(), bytes.end(), part.begin(), part.end(), [](char byte, char maskedByte) {
-           return static_cast<char>(byte ^ mask) == maskedByte;
-         }) != bytes.end();
+  constexpr char first = part[0] ^ mask;
+  for (std::size_t at = bytes.find(first); at != bytes.npos; at = bytes.find(first, at + 1))
+    if (bytes.size() - at >= part.size() &&
+        std::equal(part.begin(), part.end(), bytes.begin() + at,
+                   [](char maskedByte, char byte) { return static_cast<char>(byte ^ mask) == maskedByte; }))
+      return true;
+  return false;
 }
 
 // Everything that the process may write to, used or freed. Only the stack is left out: the dynamic linker
