@@ -17,6 +17,14 @@ using standin::Step;
 constexpr std::int32_t shares = KXCNO_HANDLE_SHARE_NONE | KXCNO_ALL_CONVERSATIONS_SHARE;
 constexpr int connections = 10;
 
+// Without the news, a verb that waits would look again after a minute. Under the thread sanitizer, ten
+// threads may need several seconds to get their turn.
+#ifdef __SANITIZE_THREAD__
+constexpr std::chrono::seconds longestNews{30};
+#else
+constexpr std::chrono::seconds longestNews{1};
+#endif
+
 class SharedSocketVerbs : public VerbTest {
  protected:
   void prepare() override {
@@ -72,7 +80,7 @@ TEST_F(SharedSocketVerbs, HearOfItsLossAtOnce) {
     std::string data(100, '\0');
     EXPECT_EQ(application.get(queue, &data, KXGMO_WAIT | KXGMO_NO_SYNCPOINT, KX_UNLIMITED),
               failed(KXRC_CONNECTION_BROKEN));
-    EXPECT_LT(std::chrono::steady_clock::now() - lost.load(), std::chrono::seconds(1));
+    EXPECT_LT(std::chrono::steady_clock::now() - lost.load(), longestNews);
     EXPECT_EQ(application.disconnect(), failed(KXRC_CONNECTION_BROKEN));
   });
   breaking.join();
