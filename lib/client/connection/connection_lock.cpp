@@ -125,6 +125,10 @@ std::int32_t hold(Work* work, RKXC* connection, bool whileConsuming, bool inside
   if (insideVerb) return KXRC_CALL_IN_PROGRESS;
 
   const bool heldAlready = connection->Owner == work;  // by the verb whose exit issues this one
+  // A handle that does not block waits for callbacks, and for no verb of another thread.
+  const bool blocks = (connection->ConnectOptions & KXCNO_HANDLE_SHARE_NO_BLOCK) == 0 || consumption != 0;
+  if (whileConsuming && !blocks && !heldAlready && connection->Owner != nullptr) return KXRC_CALL_IN_PROGRESS;
+
   MutexesTaken mutexes;
   if (!heldAlready && !inCallback && !mutexes.takeShareMutex(work, connection)) return KXRC_UNEXPECTED_ERROR;
   if (whileConsuming && !(heldAlready && connection->StartMutexTaken) &&

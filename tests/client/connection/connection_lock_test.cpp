@@ -94,10 +94,10 @@ TEST(ConnectionLock, RefusesOtherThreadsByTheKindOfHandle) {
   for (const auto& [sharing, reason] : {std::pair{boundToThread, KXRC_CONNECTION_HANDLE_INVALID},
                                         std::pair{notBlocking, KXRC_CALL_IN_PROGRESS}}) {
     RKXC* connection = connect(work, sharing);
-    {
-      const LockedConnection lock(work, connection->Hconn);
+    for (const std::uint32_t verb : {lockEstablished, controlVerb}) {
+      const LockedConnection lock(work, connection->Hconn, verb);
       std::thread([&, refusal = reason] {
-        const LockedConnection other(useClient(), connection->Hconn);
+        const LockedConnection other(useClient(), connection->Hconn, verb);
         EXPECT_EQ(other.outcome, failed(refusal));
         EXPECT_EQ(other.record, nullptr);
       }).join();
