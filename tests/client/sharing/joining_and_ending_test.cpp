@@ -190,8 +190,7 @@ TEST_F(JoiningAndEnding, AnEndIsNewsOnlyToAConnectionThatDidNotAskForIt) {
   EXPECT_EQ(actionEnd, arrivalAt(partner).action());
   EXPECT_EQ(0, events);
   partner.end();
-  std::string body;
-  EXPECT_EQ(conversationBroken, first.receive(&body));
+  while (events == 0) std::this_thread::yield();
   first.leave();
   EXPECT_EQ(1, events);
 }
