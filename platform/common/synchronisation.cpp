@@ -26,10 +26,37 @@ constinit thread_local std::int32_t socketError = 0;
 
 using SteadyClock = std::chrono::steady_clock;
 
+// ---- Short waits ----
+
+namespace {
+
+// Sleeping and waking take longer than many a wait. Where it is likely to be short, a thread looks for this
+// long before it sleeps.
+constexpr std::chrono::microseconds shortWait{50};
+constexpr int looksBetweenTimes = 16;
+
+// With one processor, the other thread could not run meanwhile.
+bool hasSeveralProcessors() {
+  static const bool several = [] {
+    cpu_set_t usable;
+    return sched_getaffinity(0, sizeof usable, &usable) != 0 || CPU_COUNT(&usable) > 1;
+  }();
+  return several;
+}
+
+void pauseProcessor() {
+#ifdef __x86_64__
+  __builtin_ia32_pause();
+#endif
+}
+
+}  // namespace
+
 // ---- Mutexes ----
 
 struct Mutex {
   std::mutex lock;
+  std::atomic<bool> isWatched{false};  // by the one thread that looks before it sleeps
   // Only its owner can find its own mark here, so relaxed access is enough.
   std::atomic<const void*> owner{nullptr};
   int depth = 0;  // guarded by lock
@@ -48,6 +75,20 @@ timespec timeIn(clockid_t clock, std::int32_t milliseconds) {
   clock_gettime(clock, &time);
   const auto nanoseconds = time.tv_nsec + milliseconds % 1000 * 1000000L;
   return {time.tv_sec + milliseconds / 1000 + nanoseconds / 1000000000L, nanoseconds % 1000000000L};
+}
+
+// When many threads want the mutex, the next one is awake when it becomes free, while the others sleep.
+bool lockSoon(Mutex& mutex) {
+  if (mutex.lock.try_lock()) return true;
+  if (!hasSeveralProcessors() || mutex.isWatched.exchange(true, std::memory_order_relaxed)) return false;
+  const auto end = SteadyClock::now() + shortWait;
+  bool locked = false;
+  do {
+    for (int i = 0; i < looksBetweenTimes; ++i) pauseProcessor();
+    locked = mutex.lock.try_lock();
+  } while (!locked && SteadyClock::now() < end);
+  mutex.isWatched.store(false, std::memory_order_relaxed);
+  return locked;
 }
 
 // The plain call in place of std::timed_mutex, whose clock the thread sanitizer does not know.
@@ -79,7 +120,7 @@ ResultCode xcsRequestThreadMutexSem(MutexHandle mutex, std::int32_t milliseconds
   if (mutex->owner.load(std::memory_order_relaxed) != caller) {
     if (isEndingTheProcess()) {
       if (!mutex->lock.try_lock()) return rcSystemFailure;
-    } else if (!lockWithin(mutex->lock, milliseconds)) {
+    } else if (!lockSoon(*mutex) && !lockWithin(mutex->lock, milliseconds)) {
       return rcEventTimedOut;
     }
     mutex->owner.store(caller, std::memory_order_relaxed);
@@ -141,29 +182,7 @@ void wakeSleepers(const std::atomic<std::uint32_t>* address) {
   syscall(SYS_futex, address, FUTEX_WAKE | FUTEX_PRIVATE_FLAG, std::numeric_limits<int>::max());
 }
 
-// ---- Short waits ----
-
-// Sleeping and waking take longer than many an answer. A thread whose last wait for the event was short looks
-// for this long before it sleeps.
-constexpr std::chrono::microseconds shortWait{50};
-
-// With one processor, the poster could not run meanwhile.
-bool hasSeveralProcessors() {
-  static const bool several = [] {
-    cpu_set_t usable;
-    return sched_getaffinity(0, sizeof usable, &usable) != 0 || CPU_COUNT(&usable) > 1;
-  }();
-  return several;
-}
-
-void pauseProcessor() {
-#ifdef __x86_64__
-  __builtin_ia32_pause();
-#endif
-}
-
 bool isPostedSoon(const Event& event, std::uint32_t postsBefore, SteadyClock::time_point end) {
-  constexpr int looksBetweenTimes = 16;
   do {
     for (int i = 0; i < looksBetweenTimes; ++i) {
       if (postsOf(event.state.load(std::memory_order_acquire)) != postsBefore) return true;
