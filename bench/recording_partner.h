@@ -79,20 +79,26 @@ class RecordingPartner {
   }
 
   // Several conversations may ask at once. What they say is cut by its length, and the answer to each request
-  // goes where the request came from.
+  // goes where the request came from: segment by segment, or with the answers to others that came with it.
   void answer(int client, std::string_view requests) {
+    std::string together;
     while (!requests.empty()) {
       const auto part = requests.substr(0, recorded_.requestLength - requested_);
       if (requested_ < start_.size()) part.copy(start_.data() + requested_, start_.size() - requested_);
       requests.remove_prefix(part.size());
       requested_ += part.size();
-      if (requested_ < recorded_.requestLength) return;
+      if (requested_ < recorded_.requestLength) break;
       requested_ = 0;
+      const bool othersFollow = requests.size() >= recorded_.requestLength;
       for (auto& segment : recorded_.segments) {
         if (segment.starts_with("TSHM")) std::copy(start_.begin() + 8, start_.end(), segment.begin() + 8);
-        sendAll(client, segment);
+        if (othersFollow || !together.empty())
+          together += segment;
+        else
+          sendAll(client, segment);
       }
     }
+    sendAll(client, together);
   }
 
   void passAnswers(int client) {
