@@ -138,18 +138,15 @@ void serveGet(VerbFrame& verb, ServiceRequest& request) {
               static_cast<char*>(request.out) + spiGetData,
               &dataLength,
               nullptr};
-  if (!serviceHookBefore(verb, messageProtectionHooks.skxxGetBefore, get.addresses())) return;
+  const auto mayTake = [&] { return !isInSyncpoint(verb, *options) || checkUnitOfWork(verb); };
+  if (!mayTake() || !serviceHookBefore(verb, messageProtectionHooks.skxxGetBefore, get.addresses())) return;
 
   WaitInterval wait(*verb.connection, *options);
-  const auto attempt = [&] {
-    if (isInSyncpoint(verb, *options) && !checkUnitOfWork(verb)) return;
+  exchange(verb, flow);
+  while (isReconnected(verb) && mayTake()) {
+    wait.shorten();
     options->WaitInterval = wait.left();
     exchange(verb, flow);
-  };
-  attempt();
-  while (isReconnected(verb)) {
-    wait.shorten();
-    attempt();
   }
   options->WaitInterval = wait.whole();
 

@@ -308,6 +308,15 @@ TEST_F(SealedServiceProvider, LeavesTheCallersStructureAsItWas) {
   EXPECT_EQ(std::string_view(messages[0].descriptor.format, 8), "SEALED  ");
 }
 
+TEST_F(SealedServiceProvider, AsksNoHookAboutAMessageOfALostUnitOfWork) {
+  kx::xihQueryThreadEntry2()->connectionChain->Flags |= kx::connUnitOfWorkLost;
+  answerBeforeVerbs<KXCC_FAILED>();
+  Block putIn = data("data");
+  EXPECT_EQ(put(message("SPPU", KXPMO_SYNCPOINT), putIn), failed(KXRC_UNIT_OF_WORK_BACKED_OUT));
+  Block inOut = message("SPGU", KXGMO_SYNCPOINT), in("SPGI", 24), out("SPGO", 60);
+  EXPECT_EQ(ask(getMessage, &queue_, inOut, in, out), failed(KXRC_UNIT_OF_WORK_BACKED_OUT));
+}
+
 // Here a warning does not let it pass either.
 TEST_F(SealedServiceProvider, LetsNothingOutUnprotected) {
   KXHOBJ object = KXHOBJ_NONE, subscription = KXHOBJ_NONE;
