@@ -7,6 +7,7 @@
 #include "lib/client/conversation/conversation_locks.h"
 #include "lib/client/exits/channel_exits.h"
 #include "lib/client/sharing/receive_thread.h"
+#include "tests/client/sharing/longest_news.h"
 #include "tests/client/sharing/shared_socket.h"
 
 namespace {
@@ -216,7 +217,7 @@ TEST_F(JoiningAndEnding, TheLossOfTheSocketReachesEveryoneAtOnce) {
   const auto lost = std::chrono::steady_clock::now();
   partner.end();
   for (auto& thread : waiting) thread.join();
-  EXPECT_LT(std::chrono::steady_clock::now() - lost, std::chrono::seconds(1));
+  EXPECT_LT(std::chrono::steady_clock::now() - lost, longestNews);
   members.clear();
   EXPECT_TRUE(reachesThreads(threadsBefore));
   EXPECT_EQ(descriptorsBefore, descriptors());

@@ -8,6 +8,7 @@
 #include <thread>
 #include <vector>
 
+#include "tests/client/sharing/longest_news.h"
 #include "tests/client/verbs/application.h"
 
 namespace {
@@ -16,14 +17,6 @@ using standin::Step;
 
 constexpr std::int32_t shares = KXCNO_HANDLE_SHARE_NONE | KXCNO_ALL_CONVERSATIONS_SHARE;
 constexpr int connections = 10;
-
-// Without the news, a verb that waits would look again after a minute. Under the thread sanitizer, ten
-// threads may need several seconds to get their turn.
-#ifdef __SANITIZE_THREAD__
-constexpr std::chrono::seconds longestNews{30};
-#else
-constexpr std::chrono::seconds longestNews{1};
-#endif
 
 class SharedSocketVerbs : public VerbTest {
  protected:
