@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "lib/client/flows/protocol.h"
+#include "lib/wire/protocol.h"
 
 namespace kx {
 namespace {

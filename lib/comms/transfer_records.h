@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "lib/client/conversation/conversation_block.h"
+#include "lib/client/records/conversation_block.h"
 #include "platform/common/trace.h"
 
 namespace kx {

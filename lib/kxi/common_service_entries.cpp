@@ -6,7 +6,7 @@
 #include <cstdarg>
 #include <cstdio>
 
-#include "lib/kxi/entry_tables.h"
+#include "lib/zst/entry_anchor.h"
 #include "platform/common/failure_records.h"
 #include "platform/common/host_services.h"
 #include "platform/common/synchronisation.h"

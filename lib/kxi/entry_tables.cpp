@@ -1,10 +1,10 @@
-#include "lib/kxi/entry_tables.h"
+#include "lib/zst/entry_anchor.h"
 
 #include "lib/cobol/big_endian_entries.h"
 #include "lib/kxi/exported_verbs.h"
 #include "lib/kxi/interface_entries.h"
-#include "lib/kxi/unsupported_entries.h"
 #include "platform/utilities/message_data_conversion.h"
+#include "platform/utilities/unsupported_entries.h"
 
 namespace kx {
 namespace {

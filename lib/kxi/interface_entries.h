@@ -7,9 +7,9 @@
 #include <tuple>
 
 #include "lib/kxi/exported_verbs.h"
-#include "lib/kxi/unsupported_entries.h"
 #include "platform/common/trace.h"
 #include "platform/utilities/api_exit_loading.h"
+#include "platform/utilities/unsupported_entries.h"
 
 namespace kx {
 

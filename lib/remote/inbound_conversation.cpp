@@ -9,8 +9,8 @@
 #include "lib/client/config/configuration.h"
 #include "lib/client/conversation/conversation.h"
 #include "lib/client/conversation/conversation_binding.h"
-#include "lib/client/conversation/conversation_results.h"
-#include "lib/remote/remote_functions.h"
+#include "lib/client/records/conversation_results.h"
+#include "lib/remote/listener/remote_functions.h"
 
 namespace kx {
 namespace {

@@ -4,8 +4,8 @@
 #include <cstdint>
 #include <string_view>
 
-#include "lib/client/config/transport_config.h"
-#include "lib/client/conversation/conversation_block.h"
+#include "lib/client/records/conversation_block.h"
+#include "lib/client/records/transport_config.h"
 #include "platform/channel/thread_work_area.h"
 
 namespace kx {

@@ -4,9 +4,9 @@
 #include <cstring>
 #include <new>
 
-#include "lib/kxi/entry_tables.h"
 #include "lib/zst/anchor_functions.h"
 #include "lib/zst/anchor_lock.h"
+#include "lib/zst/entry_anchor.h"
 
 namespace kx {
 namespace {

@@ -17,8 +17,8 @@
 #include <new>
 #include <thread>
 
+#include "platform/common/socket_errors.h"
 #include "platform/common/thread_context.h"
-#include "platform/sockets/socket_errors.h"
 
 namespace kx {
 

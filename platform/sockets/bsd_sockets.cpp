@@ -7,9 +7,9 @@
 #include <cerrno>
 #include <cstring>
 
+#include "platform/common/socket_errors.h"
 #include "platform/common/synchronisation.h"
 #include "platform/common/trace.h"
-#include "platform/sockets/socket_errors.h"
 #include "platform/sockets/socket_table.h"
 
 namespace kx {

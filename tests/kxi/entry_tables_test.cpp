@@ -1,4 +1,4 @@
-#include "lib/kxi/entry_tables.h"
+#include "lib/zst/entry_anchor.h"
 
 #include <gtest/gtest.h>
 

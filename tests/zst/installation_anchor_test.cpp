@@ -12,10 +12,10 @@
 #include <thread>
 #include <vector>
 
-#include "lib/kxi/entry_tables.h"
 #include "lib/kxi/exported_verbs.h"
 #include "lib/zst/anchor_dump.h"
 #include "lib/zst/anchor_lock.h"
+#include "lib/zst/entry_anchor.h"
 #include "platform/common/trace.h"
 #include "tests/temporary_directory.h"
 

@@ -59,11 +59,6 @@ ChannelExits rcdPackExitLists(const KXCD& cd) {
 
 }  // namespace
 
-void wipePasswords(KXCD* cd) {
-  explicit_bzero(cd->Password, sizeof cd->Password);
-  explicit_bzero(cd->RemotePassword, sizeof cd->RemotePassword);
-}
-
 std::int32_t defaultReconnectOf(const Work* work) {
   switch (work->Configuration.DefRecon) {
     case KXCNO_RECONNECT: return KXDEFRECONNECT_YES;

@@ -1,63 +1,18 @@
-// A channel definition as the client works with it. The stored form has its own reader and writer.
+// Making, checking, comparing and tracing channel definitions.
 #pragma once
 
 #include <kxclient/kxi.h>
 
 #include <cstdint>
 #include <memory>
-#include <string>
 #include <string_view>
-#include <vector>
 
+#include "lib/client/records/channel_definition_record.h"
 #include "platform/common/result_codes.h"
 
 namespace kx {
 
 struct Work;
-
-constexpr std::size_t longUserIdLength = 64;
-constexpr std::int32_t longestTlsPeerName = 1024;
-
-struct ChannelExit {
-  std::string Name;  // "library(entry)"
-  std::string UserData;
-
-  bool operator==(const ChannelExit&) const = default;
-};
-
-struct ChannelExits {
-  std::vector<ChannelExit> Message;
-  std::vector<ChannelExit> Send;
-  std::vector<ChannelExit> Receive;
-
-  bool operator==(const ChannelExits&) const = default;
-};
-
-// A definition leaves no password behind in memory that others get.
-void wipePasswords(KXCD* cd);
-
-// The public structure is always of the newest version. Its pointers are null and its single-exit fields
-// empty: the exits and the texts stand in the members behind it, which a copy of the definition copies, too.
-// The structure's counts and lengths are those of the members.
-struct ChannelDefinition {
-  KXCD Cd;
-  ChannelExits Exits{};
-  std::string TlsPeerName{};
-  std::string LongMCAUserId{};
-  std::string LongRemoteUserId{};
-
-  // The rest of a stored record.
-  std::int32_t Reserved = 0;
-  std::int32_t ExtensionFlags = 0;
-  std::uint32_t AlterationTime = 0;  // seconds since 1970-01-01
-
-  ~ChannelDefinition() { wipePasswords(&Cd); }
-};
-
-constexpr bool isReceivingEnd(const KXCD& cd) {
-  return cd.ChannelType == KXCHT_RECEIVER || cd.ChannelType == KXCHT_REQUESTER ||
-         cd.ChannelType == KXCHT_CLUSTER_RECEIVER;
-}
 
 // The interface's default values at the newest version.
 ChannelDefinition defaultChannelDefinition();

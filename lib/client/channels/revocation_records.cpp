@@ -8,7 +8,7 @@
 #include <string>
 #include <string_view>
 
-#include "lib/client/flows/segment_reader.h"
+#include "lib/wire/segment_reader.h"
 #include "platform/common/field_protection.h"
 #include "platform/common/text.h"
 #include "platform/common/trace.h"

@@ -7,7 +7,7 @@
 
 #include "lib/client/channels/channel_table.h"
 #include "lib/client/config/setting_values.h"
-#include "lib/client/config/transport_config.h"
+#include "lib/client/records/transport_config.h"
 #include "platform/channel/thread_work_area.h"
 #include "platform/common/stanza_file.h"
 #include "platform/common/text.h"

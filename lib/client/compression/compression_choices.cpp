@@ -1,8 +1,8 @@
 #include <algorithm>
 
-#include "lib/client/channels/channel_definition.h"
 #include "lib/client/compression/segment_compression.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/channel_definition_record.h"
+#include "lib/client/records/session_record.h"
 
 namespace kx {
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "lib/client/compression/compression_state.h"
-#include "lib/client/session/channel_status_entry.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/channel_status_entry.h"
+#include "lib/client/records/session_record.h"
 #include "platform/common/host_services.h"
 
 namespace kx {

@@ -6,8 +6,8 @@
 
 #include "lib/client/compression/compression_functions.h"
 #include "lib/client/compression/segment_compression.h"
-#include "lib/client/conversation/conversation_locks.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/conversation_locks.h"
+#include "lib/client/records/session_record.h"
 #include "platform/channel/thread_work_area.h"
 
 namespace kx {

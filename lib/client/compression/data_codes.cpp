@@ -6,7 +6,7 @@
 #include <cstring>
 
 #include "lib/client/compression/compression_functions.h"
-#include "lib/client/conversation/conversation_results.h"
+#include "lib/client/records/conversation_results.h"
 
 namespace kx {
 namespace {

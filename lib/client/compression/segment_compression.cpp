@@ -9,9 +9,9 @@
 #include "lib/client/compression/compression_sample.h"
 #include "lib/client/compression/compression_state.h"
 #include "lib/client/compression/data_codes.h"
-#include "lib/client/conversation/conversation_results.h"
-#include "lib/client/flows/segment_header.h"
-#include "lib/client/session/channel_substate.h"
+#include "lib/client/records/channel_substate.h"
+#include "lib/client/records/conversation_results.h"
+#include "lib/wire/segment_header.h"
 
 namespace kx {
 namespace {

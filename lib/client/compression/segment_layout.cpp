@@ -6,11 +6,11 @@
 #include <cstring>
 
 #include "lib/client/compression/data_codes.h"
-#include "lib/client/conversation/conversation_results.h"
-#include "lib/client/flows/flow_structure_lengths.h"
-#include "lib/client/flows/segment_header.h"
-#include "lib/client/flows/structure_wire_forms.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/conversation_results.h"
+#include "lib/client/records/flow_structure_lengths.h"
+#include "lib/client/records/session_record.h"
+#include "lib/wire/segment_header.h"
+#include "lib/wire/structure_wire_forms.h"
 #include "platform/common/trace.h"
 
 namespace kx {

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "lib/client/config/transport_config.h"
+#include "lib/client/records/transport_config.h"
 #include "platform/channel/thread_work_area.h"
 
 namespace kx {

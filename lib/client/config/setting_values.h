@@ -8,7 +8,7 @@
 #include <string>
 #include <string_view>
 
-#include "lib/client/config/transport_config.h"
+#include "lib/client/records/transport_config.h"
 
 namespace kx {
 

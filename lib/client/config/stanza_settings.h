@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "lib/client/config/setting_values.h"
-#include "lib/client/config/transport_config.h"
+#include "lib/client/records/transport_config.h"
 #include "platform/channel/thread_work_area.h"
 #include "platform/common/stanza_file.h"
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <new>
 
-#include "lib/client/channels/channel_definition.h"
 #include "lib/client/connection/connect_options.h"
 #include "lib/client/connection/connect_reasons.h"
 #include "lib/client/connection/connection_functions.h"
@@ -12,11 +11,13 @@
 #include "lib/client/connection/conversation_classes.h"
 #include "lib/client/connection/socket_sharing.h"
 #include "lib/client/connection/transaction_monitor.h"
-#include "lib/client/conversation/conversation_block.h"
 #include "lib/client/flows/exchange_engine.h"
+#include "lib/client/records/channel_definition_record.h"
+#include "lib/client/records/conversation_block.h"
+#include "lib/client/records/session_record.h"
 #include "lib/client/session/connection_authentication.h"
-#include "lib/client/session/session_record.h"
 #include "lib/client/session/session_start.h"
+#include "lib/client/session/session_storage.h"
 #include "platform/channel/channel_environment.h"
 #include "platform/channel/thread_work_area.h"
 

@@ -21,7 +21,7 @@
 #include "lib/client/connection/saved_connect_options.h"
 #include "lib/client/connection/transaction_monitor.h"
 #include "lib/client/conversation/conversation_totals.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/session_record.h"
 #include "platform/channel/thread_work_area.h"
 #include "platform/common/failure_records.h"
 #include "platform/common/host_services.h"

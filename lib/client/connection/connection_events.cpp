@@ -1,12 +1,12 @@
 #include "lib/client/connection/connection_events.h"
 
 #include "lib/client/connection/connection_functions.h"
-#include "lib/client/connection/connection_record.h"
-#include "lib/client/connection/object_handle_record.h"
 #include "lib/client/consume/consume.h"
 #include "lib/client/readahead/read_ahead.h"
 #include "lib/client/reconnect/reconnect.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/connection_record.h"
+#include "lib/client/records/object_handle_record.h"
+#include "lib/client/records/session_record.h"
 #include "platform/channel/thread_work_area.h"
 
 namespace kx {

@@ -4,8 +4,9 @@
 
 #include "lib/client/connection/connection_sharing.h"
 #include "lib/client/exits/channel_exits.h"
+#include "lib/client/records/session_record.h"
 #include "lib/client/session/session_end.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/session/session_storage.h"
 #include "lib/client/sharing/shared_connections.h"
 #include "platform/channel/thread_work_area.h"
 #include "platform/common/trace.h"

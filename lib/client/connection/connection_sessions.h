@@ -1,7 +1,7 @@
 // The sessions of a connection: the mutex that guards them, and their end.
 #pragma once
 
-#include "lib/client/connection/connection_record.h"
+#include "lib/client/records/connection_record.h"
 
 namespace kx {
 

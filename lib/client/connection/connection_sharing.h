@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "lib/client/connection/connection_record.h"
+#include "lib/client/records/connection_record.h"
 
 namespace kx {
 
@@ -27,8 +27,5 @@ void rccAwaitSharingConnects(RKXC* connection);
 // Around the connect of a connection that others may wait for.
 void rccStartConnecting(RKXC* connection);
 void rccEndConnecting(RKXC* connection, bool established);
-
-// Keeps the identifier that the queue manager gave. The first one stays known beside that of a reconnection.
-void rccSetConnectionId(RKXC* connection, const unsigned char connectionId[24]);
 
 }  // namespace kx

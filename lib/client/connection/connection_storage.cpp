@@ -1,9 +1,22 @@
 #include "lib/client/connection/connection_storage.h"
 
 #include "lib/client/connection/saved_connect_options.h"
+#include "lib/client/readahead/read_ahead.h"
+#include "lib/client/records/object_handles.h"
 #include "platform/channel/thread_work_area.h"
 
 namespace kx {
+
+void rccFreeObjectHandles(Work* work, RKXC* connection) {
+  const auto freeOne = [](LookupTable* table, LookupEntry* entry, void* argument) {
+    auto* object = static_cast<RMOH*>(entry->Record);
+    if (object->Proxy != nullptr) rpqDeleteProxyQueue(static_cast<Work*>(argument), object->Proxy);
+    freeObjectHandle(object);
+    zutLookupRemove(table, entry);
+    return false;
+  };
+  zutLookupIterate(connection->ObjectHandles, LookupWalk::locked, freeOne, work);
+}
 
 void freeConnectionRecord(RKXC* connection) {
   connection->EyeCatcher[0] = '?';

@@ -3,9 +3,12 @@
 
 #include <memory>
 
-#include "lib/client/connection/connection_record.h"
+#include "lib/client/records/connection_record.h"
 
 namespace kx {
+
+// Frees every object handle of the connection, with what it owns.
+void rccFreeObjectHandles(Work* work, RKXC* connection);
 
 // Frees the record with what it still owns: mutexes, events, the saved connect options.
 void freeConnectionRecord(RKXC* connection);

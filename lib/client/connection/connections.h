@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "lib/client/connection/connection_record.h"
+#include "lib/client/records/connection_record.h"
 
 namespace kx {
 

@@ -1,7 +1,7 @@
 // Connections over the same channel definition are of one class: they may share a socket.
 #pragma once
 
-#include "lib/client/connection/connection_record.h"
+#include "lib/client/records/connection_record.h"
 
 namespace kx {
 

@@ -1,6 +1,6 @@
 #include "lib/client/connection/exit_context.h"
 
-#include "lib/client/connection/connection_record.h"
+#include "lib/client/records/connection_record.h"
 #include "platform/channel/thread_work_area.h"
 
 namespace kx {

@@ -7,8 +7,8 @@
 #include <memory>
 #include <vector>
 
-#include "lib/client/connection/connection_record.h"
 #include "lib/client/connection/tls_options.h"
+#include "lib/client/records/connection_record.h"
 
 namespace kx {
 

@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <memory>
 
-#include "lib/client/channels/channel_definition.h"
 #include "lib/client/connection/connection_sessions.h"
 #include "lib/client/connection/connection_sharing.h"
 #include "lib/client/exits/channel_exits.h"
+#include "lib/client/records/channel_definition_record.h"
+#include "lib/client/records/session_record.h"
 #include "lib/client/session/session_attributes.h"
-#include "lib/client/session/session_record.h"
 #include "lib/client/sharing/shared_connections.h"
 #include "platform/channel/thread_work_area.h"
 #include "platform/common/host_services.h"

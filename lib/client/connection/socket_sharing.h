@@ -3,7 +3,7 @@
 
 #include <mutex>
 
-#include "lib/client/connection/connection_record.h"
+#include "lib/client/records/connection_record.h"
 
 namespace kx {
 

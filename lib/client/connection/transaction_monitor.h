@@ -4,7 +4,7 @@
 #include <atomic>
 #include <cstdint>
 
-#include "lib/client/connection/connection_record.h"
+#include "lib/client/records/connection_record.h"
 
 namespace kx {
 

@@ -1,10 +1,10 @@
 #include <algorithm>
 
-#include "lib/client/channels/channel_definition.h"
 #include "lib/client/conversation/conversation.h"
 #include "lib/client/conversation/conversation_functions.h"
-#include "lib/client/session/channel_status_entry.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/channel_definition_record.h"
+#include "lib/client/records/channel_status_entry.h"
+#include "lib/client/records/session_record.h"
 #include "platform/channel/thread_work_area.h"
 
 namespace kx {

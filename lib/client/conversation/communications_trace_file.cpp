@@ -8,11 +8,11 @@
 #include <ctime>
 #include <memory>
 
-#include "lib/client/connection/connection_record.h"
 #include "lib/client/conversation/communications_trace_settings.h"
-#include "lib/client/conversation/conversation_block.h"
 #include "lib/client/conversation/conversation_functions.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/connection_record.h"
+#include "lib/client/records/conversation_block.h"
+#include "lib/client/records/session_record.h"
 #include "platform/channel/channel_environment.h"
 #include "platform/channel/communications_trace_buffer.h"
 #include "platform/channel/console_trace.h"

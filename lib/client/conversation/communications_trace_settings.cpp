@@ -7,10 +7,10 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "lib/client/channels/channel_definition.h"
-#include "lib/client/config/transport_config.h"
-#include "lib/client/conversation/conversation_block.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/channel_definition_record.h"
+#include "lib/client/records/conversation_block.h"
+#include "lib/client/records/session_record.h"
+#include "lib/client/records/transport_config.h"
 #include "platform/channel/channel_environment.h"
 #include "platform/channel/thread_work_area.h"
 #include "platform/common/host_services.h"

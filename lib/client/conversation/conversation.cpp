@@ -7,12 +7,12 @@
 #include <unordered_set>
 #include <utility>
 
-#include "lib/client/channels/channel_definition.h"
 #include "lib/client/config/configuration.h"
 #include "lib/client/conversation/conversation_binding.h"
 #include "lib/client/conversation/conversation_functions.h"
 #include "lib/client/conversation/conversation_totals.h"
-#include "lib/client/sharing/shared_connections.h"
+#include "lib/client/records/channel_definition_record.h"
+#include "lib/client/sharing/member_operations.h"
 
 namespace kx {
 

@@ -3,14 +3,9 @@
 
 #include <cstdint>
 
-#include "lib/client/conversation/conversation_block.h"
+#include "lib/client/records/conversation_block.h"
 
 namespace kx {
-
-// Options of cccFreeMem. Without freeFinally it only closes the transport and leaves the block.
-constexpr std::uint32_t freeClosesSocket = 0x2;
-constexpr std::uint32_t freeFinally = 0x4;
-constexpr std::uint32_t sessionEndFreeOptions = freeClosesSocket | freeFinally;
 
 // Reads the transport's settings into the parameters and makes a block for them. Failures go into `error`.
 std::int32_t cccAllocConversation(Work* work, TransportConfig* config, CONV** conversation, RERR* error);

@@ -5,11 +5,11 @@
 #include <new>
 #include <utility>
 
-#include "lib/client/config/transport_config.h"
 #include "lib/client/conversation/conversation_functions.h"
-#include "lib/client/conversation/conversation_results.h"
 #include "lib/client/conversation/conversation_totals.h"
 #include "lib/client/conversation/secure_dispatch.h"
+#include "lib/client/records/conversation_results.h"
+#include "lib/client/records/transport_config.h"
 #include "lib/comms/tcp/tcp_transport.h"
 #include "lib/comms/tls/tls_layer.h"
 

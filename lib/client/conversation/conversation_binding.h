@@ -3,8 +3,8 @@
 
 #include <cstdint>
 
-#include "lib/client/conversation/conversation_block.h"
-#include "lib/client/conversation/conversation_results.h"
+#include "lib/client/records/conversation_block.h"
+#include "lib/client/records/conversation_results.h"
 
 namespace kx {
 

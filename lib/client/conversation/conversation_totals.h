@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <mutex>
 
-#include "lib/client/conversation/conversation_block.h"
+#include "lib/client/records/conversation_block.h"
 
 namespace kx {
 

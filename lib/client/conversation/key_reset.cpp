@@ -1,12 +1,12 @@
 #include "lib/client/conversation/key_reset.h"
 
 #include "lib/client/conversation/conversation_functions.h"
-#include "lib/client/conversation/conversation_locks.h"
-#include "lib/client/conversation/conversation_results.h"
 #include "lib/client/conversation/secure_dispatch.h"
 #include "lib/client/conversation/segment_trace.h"
-#include "lib/client/flows/segment_writer.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/conversation_locks.h"
+#include "lib/client/records/conversation_results.h"
+#include "lib/client/records/session_record.h"
+#include "lib/wire/segment_writer.h"
 
 namespace kx {
 namespace {

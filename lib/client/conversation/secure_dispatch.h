@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "lib/client/conversation/conversation_block.h"
+#include "lib/client/records/conversation_block.h"
 
 namespace kx {
 
@@ -44,8 +44,5 @@ using ChannelEventHook = void (*)(Work*, const ChannelDefinition*, std::int32_t 
                                   std::int32_t qualifier);
 extern constinit ChannelEventHook channelEventHook;
 void cccRaiseSslEvent(Work* work, const ChannelDefinition* definition, std::int32_t code);
-
-// Applies the TLS settings of the connect to the process's TLS environment.
-std::int32_t rssSetupSsl(Work* work, CONV* conversation, std::int32_t environmentExists);
 
 }  // namespace kx

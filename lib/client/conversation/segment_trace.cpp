@@ -6,7 +6,7 @@
 #include <span>
 #include <string>
 
-#include "lib/client/flows/segment_reader.h"
+#include "lib/wire/segment_reader.h"
 #include "platform/common/trace.h"
 
 namespace kx {

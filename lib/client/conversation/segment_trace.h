@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "lib/client/flows/protocol.h"
+#include "lib/wire/protocol.h"
 #include "platform/channel/thread_work_area.h"
 
 namespace kx {

@@ -3,15 +3,15 @@
 #include <cstring>
 #include <utility>
 
-#include "lib/client/conversation/conversation_block.h"
 #include "lib/client/exits/channel_exits.h"
 #include "lib/client/exits/exit_answers.h"
 #include "lib/client/exits/exit_entries.h"
-#include "lib/client/flows/segment_writer.h"
-#include "lib/client/session/channel_status.h"
-#include "lib/client/session/session_record.h"
-#include "lib/client/session/session_results.h"
-#include "lib/client/session/session_segments.h"
+#include "lib/client/records/channel_status.h"
+#include "lib/client/records/conversation_block.h"
+#include "lib/client/records/session_record.h"
+#include "lib/client/records/session_results.h"
+#include "lib/client/segments/session_segments.h"
+#include "lib/wire/segment_writer.h"
 #include "platform/channel/thread_work_area.h"
 #include "platform/common/trace.h"
 

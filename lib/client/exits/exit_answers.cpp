@@ -1,9 +1,9 @@
 #include "lib/client/exits/exit_answers.h"
 
 #include "lib/client/exits/channel_exits.h"
-#include "lib/client/session/channel_status.h"
-#include "lib/client/session/session_record.h"
-#include "lib/client/session/session_results.h"
+#include "lib/client/records/channel_status.h"
+#include "lib/client/records/session_record.h"
+#include "lib/client/records/session_results.h"
 #include "platform/channel/thread_work_area.h"
 
 namespace kx {

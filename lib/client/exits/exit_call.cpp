@@ -5,7 +5,7 @@
 
 #include "lib/client/channels/channel_definition.h"
 #include "lib/client/exits/exit_times.h"
-#include "lib/client/session/channel_substate.h"
+#include "lib/client/records/channel_substate.h"
 #include "platform/common/trace.h"
 
 namespace kx {

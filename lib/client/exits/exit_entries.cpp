@@ -5,12 +5,12 @@
 #include <new>
 #include <utility>
 
-#include "lib/client/channels/channel_definition.h"
 #include "lib/client/exits/channel_exits.h"
 #include "lib/client/exits/exit_call.h"
-#include "lib/client/session/channel_status.h"
-#include "lib/client/session/session_record.h"
-#include "lib/client/session/session_results.h"
+#include "lib/client/records/channel_definition_record.h"
+#include "lib/client/records/channel_status.h"
+#include "lib/client/records/session_record.h"
+#include "lib/client/records/session_results.h"
 #include "platform/channel/thread_work_area.h"
 
 namespace kx {

@@ -1,12 +1,12 @@
 // The first and the last call of every exit.
 #include <algorithm>
 
-#include "lib/client/channels/channel_definition.h"
 #include "lib/client/exits/channel_exits.h"
 #include "lib/client/exits/exit_answers.h"
 #include "lib/client/exits/exit_entries.h"
 #include "lib/client/exits/exit_life.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/channel_definition_record.h"
+#include "lib/client/records/session_record.h"
 #include "platform/channel/channel_environment.h"
 #include "platform/channel/thread_work_area.h"
 #include "platform/common/trace.h"

@@ -3,7 +3,7 @@
 #include "lib/client/exits/channel_exits.h"
 #include "lib/client/exits/exit_call.h"
 #include "lib/client/exits/exit_entries.h"
-#include "lib/client/session/channel_status.h"
+#include "lib/client/records/channel_status.h"
 #include "platform/channel/thread_work_area.h"
 #include "platform/common/trace.h"
 

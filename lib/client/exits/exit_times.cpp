@@ -4,8 +4,8 @@
 #include <limits>
 #include <mutex>
 
-#include "lib/client/session/channel_status_entry.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/channel_status_entry.h"
+#include "lib/client/records/session_record.h"
 #include "platform/common/host_services.h"
 
 namespace kx {

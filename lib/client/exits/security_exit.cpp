@@ -5,8 +5,8 @@
 #include "lib/client/exits/channel_exits.h"
 #include "lib/client/exits/exit_answers.h"
 #include "lib/client/exits/exit_entries.h"
-#include "lib/client/flows/protocol.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/session_record.h"
+#include "lib/wire/protocol.h"
 #include "platform/channel/thread_work_area.h"
 #include "platform/common/trace.h"
 

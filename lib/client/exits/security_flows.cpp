@@ -2,16 +2,16 @@
 // application's user is.
 #include <cstring>
 
-#include "lib/client/conversation/conversation_block.h"
 #include "lib/client/exits/channel_exits.h"
 #include "lib/client/exits/exit_call.h"
 #include "lib/client/exits/exit_entries.h"
 #include "lib/client/exits/security_exit.h"
-#include "lib/client/flows/segment_header.h"
-#include "lib/client/session/channel_status.h"
-#include "lib/client/session/session_record.h"
-#include "lib/client/session/session_results.h"
-#include "lib/client/session/session_segments.h"
+#include "lib/client/records/channel_status.h"
+#include "lib/client/records/conversation_block.h"
+#include "lib/client/records/session_record.h"
+#include "lib/client/records/session_results.h"
+#include "lib/client/segments/session_segments.h"
+#include "lib/wire/segment_header.h"
 #include "platform/channel/channel_environment.h"
 #include "platform/channel/thread_work_area.h"
 #include "platform/common/host_services.h"

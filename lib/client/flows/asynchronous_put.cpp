@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "lib/client/connection/object_handles.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/object_handles.h"
+#include "lib/client/records/session_record.h"
 #include "platform/channel/thread_work_area.h"
 #include "platform/common/trace.h"
 

@@ -1,12 +1,12 @@
 // Connect and disconnect.
 #include <algorithm>
 
-#include "lib/client/connection/connection_sharing.h"
 #include "lib/client/conversation/conversation.h"
 #include "lib/client/flows/reply_reader.h"
 #include "lib/client/flows/request_parts.h"
 #include "lib/client/flows/verb_flows.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/connection_identifier.h"
+#include "lib/client/records/session_record.h"
 #include "platform/common/host_services.h"
 #include "platform/common/trace.h"
 

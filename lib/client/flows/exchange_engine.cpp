@@ -7,7 +7,7 @@
 #include "lib/client/flows/verb_checks.h"
 #include "lib/client/flows/verb_flows.h"
 #include "lib/client/reconnect/reconnect.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/session_record.h"
 #include "platform/channel/thread_work_area.h"
 #include "platform/common/trace.h"
 

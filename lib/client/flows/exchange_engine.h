@@ -6,8 +6,8 @@
 
 #include <cstdint>
 
-#include "lib/client/flows/open_options.h"
-#include "lib/client/flows/protocol.h"
+#include "lib/client/records/open_options.h"
+#include "lib/wire/protocol.h"
 
 namespace kx {
 

@@ -4,8 +4,8 @@
 
 #include <cstdint>
 
-#include "lib/client/flows/segment_header.h"
 #include "lib/client/flows/verb_call.h"
+#include "lib/wire/segment_header.h"
 
 namespace kx {
 

@@ -1,13 +1,13 @@
 #include <algorithm>
 #include <cstring>
 
-#include "lib/client/connection/object_handle_record.h"
-#include "lib/client/flows/flow_structure_lengths.h"
 #include "lib/client/flows/reply_reader.h"
 #include "lib/client/flows/request_parts.h"
 #include "lib/client/flows/verb_flows.h"
 #include "lib/client/properties/message_properties.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/flow_structure_lengths.h"
+#include "lib/client/records/object_handle_record.h"
+#include "lib/client/records/session_record.h"
 #include "platform/utilities/structure_lengths.h"
 
 namespace kx {

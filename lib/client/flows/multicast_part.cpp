@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/session_record.h"
 
 namespace kx {
 namespace {

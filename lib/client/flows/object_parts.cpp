@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cstring>
 
-#include "lib/client/flows/flow_structure_lengths.h"
 #include "lib/client/flows/returned_texts.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/flow_structure_lengths.h"
+#include "lib/client/records/session_record.h"
 #include "platform/utilities/structure_lengths.h"
 #include "platform/utilities/variable_strings.h"
 

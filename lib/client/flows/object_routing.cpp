@@ -1,8 +1,8 @@
 #include "lib/client/flows/object_routing.h"
 
-#include "lib/client/connection/object_handles.h"
 #include "lib/client/flows/verb_checks.h"
 #include "lib/client/multicast/multicast.h"
+#include "lib/client/records/object_handles.h"
 
 namespace kx {
 namespace {

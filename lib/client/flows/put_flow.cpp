@@ -2,15 +2,15 @@
 #include <algorithm>
 #include <cstring>
 
-#include "lib/client/channels/channel_definition.h"
-#include "lib/client/connection/object_handles.h"
 #include "lib/client/flows/asynchronous_put.h"
-#include "lib/client/flows/flow_structure_lengths.h"
 #include "lib/client/flows/object_parts.h"
 #include "lib/client/flows/verb_checks.h"
 #include "lib/client/flows/verb_flows.h"
 #include "lib/client/properties/message_properties.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/channel_definition_record.h"
+#include "lib/client/records/flow_structure_lengths.h"
+#include "lib/client/records/object_handles.h"
+#include "lib/client/records/session_record.h"
 #include "platform/utilities/structure_lengths.h"
 
 namespace kx {

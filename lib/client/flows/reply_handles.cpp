@@ -4,11 +4,11 @@
 #include <cstring>
 #include <utility>
 
-#include "lib/client/connection/object_handles.h"
 #include "lib/client/flows/descriptor_copies.h"
 #include "lib/client/flows/verb_flows.h"
 #include "lib/client/readahead/read_ahead.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/object_handles.h"
+#include "lib/client/records/session_record.h"
 #include "platform/channel/thread_work_area.h"
 #include "platform/common/trace.h"
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <new>
 
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/session_record.h"
 #include "platform/channel/thread_work_area.h"
 #include "platform/common/trace.h"
 

@@ -9,8 +9,8 @@
 #include <span>
 #include <string_view>
 
-#include "lib/client/flows/protocol.h"
-#include "lib/client/flows/structure_wire_forms.h"
+#include "lib/wire/protocol.h"
+#include "lib/wire/structure_wire_forms.h"
 
 namespace kx {
 

@@ -1,10 +1,10 @@
 #include <algorithm>
 
-#include "lib/client/channels/channel_definition.h"
 #include "lib/client/compression/segment_compression.h"
 #include "lib/client/flows/flow_segments.h"
 #include "lib/client/flows/request_parts.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/channel_definition_record.h"
+#include "lib/client/records/session_record.h"
 #include "platform/channel/thread_work_area.h"
 #include "platform/common/trace.h"
 

@@ -1,13 +1,13 @@
 #include <cstring>
 
-#include "lib/client/channels/channel_definition.h"
-#include "lib/client/connection/object_handle_record.h"
 #include "lib/client/flows/reply_handles.h"
 #include "lib/client/flows/reply_reader.h"
 #include "lib/client/flows/service_provider_blocks.h"
 #include "lib/client/flows/structure_records.h"
 #include "lib/client/flows/verb_flows.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/channel_definition_record.h"
+#include "lib/client/records/object_handle_record.h"
+#include "lib/client/records/session_record.h"
 
 namespace kx {
 namespace {

@@ -1,9 +1,9 @@
 #include <algorithm>
 
-#include "lib/client/flows/flow_structure_lengths.h"
 #include "lib/client/flows/request_parts.h"
 #include "lib/client/flows/returned_texts.h"
 #include "lib/client/flows/verb_flows.h"
+#include "lib/client/records/flow_structure_lengths.h"
 #include "platform/utilities/structure_lengths.h"
 
 namespace kx {

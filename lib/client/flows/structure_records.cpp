@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "lib/client/flows/structure_wire_forms.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/session_record.h"
+#include "lib/wire/structure_wire_forms.h"
 #include "platform/utilities/structure_lengths.h"
 
 namespace kx {

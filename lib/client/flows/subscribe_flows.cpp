@@ -2,14 +2,14 @@
 #include <algorithm>
 #include <cstring>
 
-#include "lib/client/connection/connection_record.h"
-#include "lib/client/connection/object_handle_record.h"
-#include "lib/client/flows/flow_structure_lengths.h"
 #include "lib/client/flows/multicast_part.h"
 #include "lib/client/flows/reply_handles.h"
 #include "lib/client/flows/request_parts.h"
 #include "lib/client/flows/returned_texts.h"
 #include "lib/client/flows/verb_flows.h"
+#include "lib/client/records/connection_record.h"
+#include "lib/client/records/flow_structure_lengths.h"
+#include "lib/client/records/object_handle_record.h"
 #include "platform/utilities/variable_strings.h"
 
 namespace kx {

@@ -1,7 +1,7 @@
 #include "lib/client/flows/verb_checks.h"
 
-#include "lib/client/connection/connection_record.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/connection_record.h"
+#include "lib/client/records/session_record.h"
 #include "platform/common/trace.h"
 
 namespace kx {

@@ -4,8 +4,8 @@
 
 #include <cstdint>
 
-#include "lib/client/flows/protocol.h"
 #include "lib/client/flows/verb_call.h"
+#include "lib/wire/protocol.h"
 
 namespace kx {
 

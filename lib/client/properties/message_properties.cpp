@@ -1,6 +1,6 @@
 #include "lib/client/properties/message_properties.h"
 
-#include "lib/client/connection/connection_record.h"
+#include "lib/client/records/connection_record.h"
 #include "platform/utilities/message_handles.h"
 
 namespace kx {

@@ -1,8 +1,8 @@
 #include "lib/client/readahead/read_ahead.h"
 
-#include "lib/client/connection/object_handles.h"
-#include "lib/client/conversation/conversation_results.h"
 #include "lib/client/flows/exchange_engine.h"
+#include "lib/client/records/conversation_results.h"
+#include "lib/client/records/object_handles.h"
 #include "platform/channel/thread_work_area.h"
 
 namespace kx {

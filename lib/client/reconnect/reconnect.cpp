@@ -2,7 +2,7 @@
 
 #include <kxclient/kxi.h>
 
-#include "lib/client/connection/connection_record.h"
+#include "lib/client/records/connection_record.h"
 #include "platform/common/trace.h"
 
 namespace kx {

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "lib/client/flows/protocol.h"
+#include "lib/wire/protocol.h"
 
 namespace kx {
 

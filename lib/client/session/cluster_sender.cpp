@@ -6,8 +6,8 @@
 #include <mutex>
 #include <string_view>
 
-#include "lib/client/session/session_functions.h"
-#include "lib/client/session/session_results.h"
+#include "lib/client/records/session_functions.h"
+#include "lib/client/records/session_results.h"
 #include "lib/kxsc/command_server.h"
 #include "platform/channel/thread_work_area.h"
 #include "platform/utilities/interface_structure_checks.h"

@@ -4,17 +4,17 @@
 #include <cstring>
 #include <string_view>
 
-#include "lib/client/conversation/conversation_block.h"
 #include "lib/client/exits/channel_exits.h"
-#include "lib/client/flows/segment_header.h"
+#include "lib/client/records/channel_status.h"
+#include "lib/client/records/conversation_block.h"
+#include "lib/client/records/session_functions.h"
+#include "lib/client/records/session_record.h"
+#include "lib/client/records/session_results.h"
+#include "lib/client/segments/session_segments.h"
 #include "lib/client/session/authentication_segment.h"
-#include "lib/client/session/channel_status.h"
 #include "lib/client/session/initial_data.h"
 #include "lib/client/session/password_protection.h"
-#include "lib/client/session/session_functions.h"
-#include "lib/client/session/session_record.h"
-#include "lib/client/session/session_results.h"
-#include "lib/client/session/session_segments.h"
+#include "lib/wire/segment_header.h"
 #include "platform/channel/thread_work_area.h"
 
 namespace kx {

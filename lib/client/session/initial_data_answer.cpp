@@ -3,15 +3,15 @@
 #include <cstring>
 #include <string_view>
 
-#include "lib/client/channels/channel_definition.h"
 #include "lib/client/compression/segment_compression.h"
-#include "lib/client/flows/segment_header.h"
-#include "lib/client/session/channel_status_entry.h"
+#include "lib/client/records/channel_definition_record.h"
+#include "lib/client/records/channel_status_entry.h"
+#include "lib/client/records/session_record.h"
+#include "lib/client/records/session_results.h"
+#include "lib/client/segments/remote_status.h"
 #include "lib/client/session/initial_data.h"
-#include "lib/client/session/remote_status.h"
-#include "lib/client/session/session_record.h"
-#include "lib/client/session/session_results.h"
 #include "lib/client/session/session_sharing.h"
+#include "lib/wire/segment_header.h"
 #include "platform/channel/thread_work_area.h"
 #include "platform/common/trace.h"
 

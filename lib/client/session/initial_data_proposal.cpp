@@ -2,15 +2,15 @@
 #include <algorithm>
 #include <cstring>
 
-#include "lib/client/channels/channel_definition.h"
 #include "lib/client/compression/segment_compression.h"
-#include "lib/client/flows/segment_header.h"
-#include "lib/client/session/channel_status.h"
+#include "lib/client/records/channel_definition_record.h"
+#include "lib/client/records/channel_status.h"
+#include "lib/client/records/session_record.h"
+#include "lib/client/segments/session_segments.h"
 #include "lib/client/session/initial_data.h"
 #include "lib/client/session/product_id.h"
-#include "lib/client/session/session_record.h"
-#include "lib/client/session/session_segments.h"
 #include "lib/client/sharing/shared_connections.h"
+#include "lib/wire/segment_header.h"
 #include "platform/channel/channel_environment.h"
 #include "platform/channel/thread_work_area.h"
 #include "platform/common/trace.h"

@@ -7,11 +7,11 @@
 #include <cstring>
 #include <optional>
 
-#include "lib/client/flows/segment_header.h"
+#include "lib/client/records/session_functions.h"
+#include "lib/client/records/session_record.h"
+#include "lib/client/records/session_results.h"
 #include "lib/client/session/authentication_segment.h"
-#include "lib/client/session/session_functions.h"
-#include "lib/client/session/session_record.h"
-#include "lib/client/session/session_results.h"
+#include "lib/wire/segment_header.h"
 #include "platform/channel/console_trace.h"
 #include "platform/channel/thread_work_area.h"
 #include "platform/common/failure_records.h"

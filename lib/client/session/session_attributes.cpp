@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "lib/client/conversation/conversation_block.h"
-#include "lib/client/session/session_functions.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/conversation_block.h"
+#include "lib/client/records/session_functions.h"
+#include "lib/client/records/session_record.h"
 
 namespace kx {
 namespace {

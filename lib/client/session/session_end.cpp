@@ -3,17 +3,18 @@
 #include <cstring>
 #include <utility>
 
-#include "lib/client/channels/channel_definition.h"
 #include "lib/client/conversation/communications_trace_file.h"
 #include "lib/client/conversation/conversation.h"
 #include "lib/client/exits/channel_exits.h"
-#include "lib/client/flows/segment_header.h"
-#include "lib/client/session/channel_status.h"
+#include "lib/client/records/channel_definition_record.h"
+#include "lib/client/records/channel_status.h"
+#include "lib/client/records/session_functions.h"
+#include "lib/client/records/session_record.h"
+#include "lib/client/segments/remote_status.h"
+#include "lib/client/segments/session_segments.h"
 #include "lib/client/session/cluster_sender.h"
-#include "lib/client/session/remote_status.h"
-#include "lib/client/session/session_functions.h"
-#include "lib/client/session/session_record.h"
-#include "lib/client/session/session_segments.h"
+#include "lib/client/session/session_storage.h"
+#include "lib/wire/segment_header.h"
 #include "platform/channel/communications_trace_buffer.h"
 #include "platform/channel/thread_work_area.h"
 

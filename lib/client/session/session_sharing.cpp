@@ -2,13 +2,14 @@
 
 #include <algorithm>
 
-#include "lib/client/channels/channel_definition.h"
 #include "lib/client/connection/connection_events.h"
 #include "lib/client/exits/channel_exits.h"
 #include "lib/client/readahead/read_ahead.h"
+#include "lib/client/records/channel_definition_record.h"
+#include "lib/client/records/session_record.h"
+#include "lib/client/segments/session_segments.h"
 #include "lib/client/session/session_attributes.h"
-#include "lib/client/session/session_record.h"
-#include "lib/client/session/session_segments.h"
+#include "lib/client/session/session_storage.h"
 #include "lib/client/sharing/shared_connections.h"
 #include "platform/channel/thread_work_area.h"
 

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/session_record.h"
 
 namespace kx {
 

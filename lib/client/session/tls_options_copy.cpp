@@ -1,8 +1,8 @@
 #include <cstring>
 
 #include "lib/client/conversation/conversation_totals.h"
+#include "lib/client/records/session_functions.h"
 #include "lib/client/session/session_attributes.h"
-#include "lib/client/session/session_functions.h"
 #include "platform/channel/thread_work_area.h"
 #include "platform/utilities/structure_lengths.h"
 

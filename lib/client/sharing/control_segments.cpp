@@ -2,10 +2,10 @@
 
 #include "lib/client/conversation/conversation.h"
 #include "lib/client/conversation/key_reset.h"
-#include "lib/client/flows/segment_header.h"
-#include "lib/client/session/channel_status.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/channel_status.h"
+#include "lib/client/records/session_record.h"
 #include "lib/client/sharing/sharing_functions.h"
+#include "lib/wire/segment_header.h"
 
 namespace kx {
 namespace {

@@ -4,8 +4,8 @@
 #include <new>
 
 #include "lib/client/conversation/conversation_binding.h"
-#include "lib/client/conversation/conversation_results.h"
 #include "lib/client/conversation/conversation_totals.h"
+#include "lib/client/records/conversation_results.h"
 #include "lib/client/sharing/reply_waiters.h"
 #include "lib/client/sharing/shared_connections.h"
 #include "lib/client/sharing/sharing_functions.h"

@@ -2,15 +2,15 @@
 #include "lib/client/sharing/conversation_end.h"
 
 #include "lib/client/conversation/conversation.h"
-#include "lib/client/conversation/conversation_locks.h"
 #include "lib/client/conversation/conversation_totals.h"
-#include "lib/client/flows/protocol.h"
+#include "lib/client/records/conversation_locks.h"
 #include "lib/client/sharing/control_segments.h"
 #include "lib/client/sharing/members.h"
 #include "lib/client/sharing/receive_thread.h"
 #include "lib/client/sharing/shared_connection_list.h"
 #include "lib/client/sharing/shared_connections.h"
 #include "lib/client/sharing/sharing_functions.h"
+#include "lib/wire/protocol.h"
 
 namespace kx {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "lib/client/conversation/conversation_block.h"
+#include "lib/client/records/conversation_block.h"
 
 namespace kx {
 

@@ -1,7 +1,7 @@
 #include "lib/client/sharing/delivery_slot.h"
 
-#include "lib/client/conversation/conversation_locks.h"
-#include "lib/client/conversation/conversation_results.h"
+#include "lib/client/records/conversation_locks.h"
+#include "lib/client/records/conversation_results.h"
 #include "lib/client/sharing/members.h"
 #include "lib/client/sharing/shared_connections.h"
 #include "lib/client/sharing/sharing_functions.h"

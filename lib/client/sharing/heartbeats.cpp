@@ -1,9 +1,9 @@
 #include "lib/client/sharing/heartbeats.h"
 
-#include "lib/client/flows/protocol.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/session_record.h"
 #include "lib/client/sharing/control_segments.h"
 #include "lib/client/sharing/sharing_functions.h"
+#include "lib/wire/protocol.h"
 #include "platform/channel/console_trace.h"
 #include "platform/channel/thread_work_area.h"
 

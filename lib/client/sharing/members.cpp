@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "lib/client/conversation/conversation_results.h"
+#include "lib/client/records/conversation_results.h"
 #include "lib/client/sharing/reply_waiters.h"
 #include "lib/client/sharing/shared_connection_list.h"
 #include "lib/client/sharing/sharing_functions.h"

@@ -5,8 +5,8 @@
 #include <new>
 #include <utility>
 
-#include "lib/client/conversation/conversation_locks.h"
-#include "lib/client/conversation/conversation_results.h"
+#include "lib/client/records/conversation_locks.h"
+#include "lib/client/records/conversation_results.h"
 #include "lib/client/sharing/conversation_end.h"
 #include "lib/client/sharing/members.h"
 #include "lib/client/sharing/received_segments.h"

@@ -6,12 +6,12 @@
 #include <utility>
 
 #include "lib/client/conversation/conversation.h"
-#include "lib/client/conversation/conversation_results.h"
-#include "lib/client/flows/protocol.h"
+#include "lib/client/records/conversation_results.h"
 #include "lib/client/sharing/heartbeats.h"
 #include "lib/client/sharing/sharing_functions.h"
 #include "lib/comms/segment_framing.h"
 #include "lib/comms/tcp/tcp_reports.h"
+#include "lib/wire/protocol.h"
 #include "platform/channel/communications_trace_buffer.h"
 #include "platform/common/failure_records.h"
 

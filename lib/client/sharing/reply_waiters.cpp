@@ -5,10 +5,10 @@
 #include <utility>
 
 #include "lib/client/conversation/conversation.h"
-#include "lib/client/conversation/conversation_locks.h"
-#include "lib/client/conversation/conversation_results.h"
-#include "lib/client/session/channel_status.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/channel_status.h"
+#include "lib/client/records/conversation_locks.h"
+#include "lib/client/records/conversation_results.h"
+#include "lib/client/records/session_record.h"
 #include "lib/client/sharing/members.h"
 #include "lib/client/sharing/shared_connections.h"
 #include "lib/client/sharing/sharing_functions.h"

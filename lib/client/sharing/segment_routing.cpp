@@ -3,18 +3,18 @@
 #include <cstring>
 #include <optional>
 
-#include "lib/client/conversation/conversation_results.h"
 #include "lib/client/conversation/segment_trace.h"
 #include "lib/client/exits/channel_exits.h"
-#include "lib/client/flows/segment_header.h"
-#include "lib/client/session/channel_status.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/channel_status.h"
+#include "lib/client/records/conversation_results.h"
+#include "lib/client/records/session_record.h"
 #include "lib/client/sharing/delivery_slot.h"
 #include "lib/client/sharing/heartbeats.h"
 #include "lib/client/sharing/members.h"
 #include "lib/client/sharing/reply_waiters.h"
 #include "lib/client/sharing/shared_connections.h"
 #include "lib/client/sharing/sharing_functions.h"
+#include "lib/wire/segment_header.h"
 #include "platform/channel/communications_trace_buffer.h"
 #include "platform/common/failure_records.h"
 

@@ -1,7 +1,7 @@
 #include "lib/client/sharing/shared_connections.h"
 
-#include "lib/client/config/transport_config.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/session_record.h"
+#include "lib/client/records/transport_config.h"
 #include "platform/channel/console_trace.h"
 #include "platform/channel/thread_work_area.h"
 #include "platform/common/trace.h"

@@ -7,7 +7,8 @@
 #include <cstdint>
 #include <memory>
 
-#include "lib/client/conversation/conversation_block.h"
+#include "lib/client/records/conversation_block.h"
+#include "lib/client/sharing/member_operations.h"
 
 namespace kx {
 
@@ -46,9 +47,6 @@ SocketToJoin keepSocket(const CONV* member);
 std::int32_t ccxJoinConversation(Work* work, const CONV* shared, CONV** conversation,
                                  const ChannelDefinition* definition);
 
-// Takes the next segment that the receive thread delivered to the member, or waits for it.
-std::int32_t ccxReceiveForMember(Work* work, CONV* member, std::uint32_t* length, char** segment);
-
 // Sends a request and waits for the answer to just this request.
 std::int32_t ccxExchange(Work* work, CONV* conversation, std::uint32_t length, char* segment,
                          std::uint32_t* replyLength, char** reply);
@@ -63,8 +61,5 @@ std::int32_t ccxEndConversationNoWait(Work* work, CONV* member);
 // freed with ccxFreeConversation, the last one with cccFreeMem.
 std::int32_t ccxEndConversation(Work* work, CONV* member, bool* last);
 void ccxFreeConversation(CONV* conversation);
-
-// What cccFreeMem does with a member: the last one takes the socket along.
-std::int32_t ccxFreeMember(Work* work, CONV* last);
 
 }  // namespace kx

@@ -5,7 +5,7 @@
 
 #include "lib/client/conversation/conversation.h"
 #include "lib/client/conversation/conversation_binding.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/session_record.h"
 #include "lib/client/sharing/conversation_copies.h"
 #include "lib/client/sharing/receive_thread.h"
 #include "lib/client/sharing/received_segments.h"

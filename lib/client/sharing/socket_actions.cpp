@@ -1,16 +1,16 @@
 // What the partner says about the socket or its conversations, and what the receive thread does then.
 #include <string>
 
-#include "lib/client/conversation/conversation_locks.h"
-#include "lib/client/conversation/conversation_results.h"
 #include "lib/client/conversation/secure_dispatch.h"
-#include "lib/client/flows/segment_header.h"
-#include "lib/client/session/channel_status.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/channel_status.h"
+#include "lib/client/records/conversation_locks.h"
+#include "lib/client/records/conversation_results.h"
+#include "lib/client/records/session_record.h"
 #include "lib/client/sharing/control_segments.h"
 #include "lib/client/sharing/members.h"
 #include "lib/client/sharing/segment_routing.h"
 #include "lib/client/sharing/sharing_functions.h"
+#include "lib/wire/segment_header.h"
 #include "platform/channel/thread_work_area.h"
 #include "platform/common/failure_records.h"
 

@@ -1,6 +1,6 @@
 #include <utility>
 
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/session_record.h"
 #include "lib/client/verbs/get_call.h"
 #include "lib/client/verbs/verb_exits.h"
 #include "platform/utilities/message_data_conversion.h"

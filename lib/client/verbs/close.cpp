@@ -1,7 +1,7 @@
 #include <tuple>
 
-#include "lib/client/connection/object_handles.h"
 #include "lib/client/readahead/read_ahead.h"
+#include "lib/client/records/object_handles.h"
 #include "lib/client/verbs/verb_exits.h"
 #include "lib/client/verbs/verb_implementations.h"
 #include "lib/client/verbs/verb_trace.h"

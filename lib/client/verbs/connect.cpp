@@ -4,7 +4,7 @@
 
 #include "lib/client/connection/connect_worker.h"
 #include "lib/client/connection/saved_connect_options.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/session_record.h"
 #include "lib/client/verbs/unit_of_work.h"
 #include "lib/client/verbs/verb_exits.h"
 #include "lib/client/verbs/verb_implementations.h"

@@ -3,7 +3,7 @@
 #include "lib/client/connection/connections.h"
 #include "lib/client/connection/conversation_classes.h"
 #include "lib/client/consume/consume.h"
-#include "lib/client/consume/dispatch_slot.h"
+#include "lib/client/records/dispatch_slot.h"
 #include "lib/client/verbs/verb_exits.h"
 #include "lib/client/verbs/verb_implementations.h"
 #include "lib/client/verbs/verb_trace.h"

@@ -1,11 +1,11 @@
 #include <algorithm>
 #include <cstring>
 
-#include "lib/client/channels/channel_definition.h"
-#include "lib/client/connection/object_handles.h"
 #include "lib/client/properties/message_properties.h"
 #include "lib/client/readahead/read_ahead.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/channel_definition_record.h"
+#include "lib/client/records/object_handles.h"
+#include "lib/client/records/session_record.h"
 #include "lib/client/verbs/get_call.h"
 #include "lib/client/verbs/unit_of_work.h"
 #include "lib/client/verbs/verb_exits.h"

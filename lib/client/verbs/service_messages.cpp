@@ -3,12 +3,12 @@
 #include <cstring>
 #include <vector>
 
-#include "lib/client/flows/flow_structure_lengths.h"
-#include "lib/client/flows/structure_wire_forms.h"
+#include "lib/client/records/flow_structure_lengths.h"
 #include "lib/client/verbs/get_call.h"
 #include "lib/client/verbs/service_request.h"
 #include "lib/client/verbs/unit_of_work.h"
 #include "lib/client/verbs/wait_interval.h"
+#include "lib/wire/structure_wire_forms.h"
 #include "platform/utilities/structure_lengths.h"
 
 namespace kx {

@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "lib/client/flows/structure_records.h"
-#include "lib/client/flows/structure_wire_forms.h"
 #include "lib/client/verbs/service_request.h"
+#include "lib/wire/structure_wire_forms.h"
 #include "platform/utilities/structure_lengths.h"
 #include "platform/utilities/variable_strings.h"
 

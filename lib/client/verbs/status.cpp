@@ -3,7 +3,7 @@
 #include <tuple>
 
 #include "lib/client/connection/connection_sessions.h"
-#include "lib/client/connection/object_handle_record.h"
+#include "lib/client/records/object_handle_record.h"
 #include "lib/client/verbs/verb_exits.h"
 #include "lib/client/verbs/verb_implementations.h"
 #include "lib/client/verbs/verb_trace.h"

@@ -2,10 +2,10 @@
 
 #include <string_view>
 
-#include "lib/client/connection/object_handles.h"
 #include "lib/client/connection/transaction_model.h"
 #include "lib/client/consume/consume.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/object_handles.h"
+#include "lib/client/records/session_record.h"
 
 namespace kx {
 namespace {

@@ -5,7 +5,7 @@
 
 #include "lib/client/connection/thread_work.h"
 #include "lib/client/reconnect/reconnect.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/session_record.h"
 
 namespace kx {
 

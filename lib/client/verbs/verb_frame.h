@@ -21,8 +21,8 @@
 #include <optional>
 
 #include "lib/client/connection/connection_lock.h"
-#include "lib/client/connection/connection_record.h"
 #include "lib/client/flows/exchange_engine.h"
+#include "lib/client/records/connection_record.h"
 #include "platform/channel/thread_work_area.h"
 #include "platform/common/cancellation.h"
 #include "platform/common/failure_records.h"

@@ -1,7 +1,7 @@
 #include "lib/client/verbs/verb_implementations.h"
 
-#include "lib/kxi/unsupported_entries.h"
 #include "platform/threadmanager/thread_manager_verbs.h"
+#include "platform/utilities/unsupported_entries.h"
 
 namespace kx {
 

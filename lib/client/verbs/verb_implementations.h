@@ -6,7 +6,7 @@
 
 #include <cstdint>
 
-#include "lib/client/flows/open_options.h"
+#include "lib/client/records/open_options.h"
 
 #pragma GCC visibility push(default)
 namespace kx {

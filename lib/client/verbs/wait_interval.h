@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cstdint>
 
-#include "lib/client/connection/connection_record.h"
+#include "lib/client/records/connection_record.h"
 #include "platform/common/host_services.h"
 
 namespace kx {

@@ -1,9 +1,9 @@
 #include <cstring>
 #include <new>
 
-#include "lib/client/channels/channel_definition.h"
-#include "lib/client/session/channel_status_entry.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/channel_definition_record.h"
+#include "lib/client/records/channel_status_entry.h"
+#include "lib/client/records/session_record.h"
 #include "lib/comms/tcp/tcp_reports.h"
 #include "lib/comms/tcp/tcp_transport.h"
 

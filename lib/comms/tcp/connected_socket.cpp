@@ -6,8 +6,8 @@
 #include <cstring>
 #include <utility>
 
-#include "lib/client/config/transport_config.h"
-#include "lib/client/conversation/conversation.h"
+#include "lib/client/records/conversation_block.h"
+#include "lib/client/records/transport_config.h"
 #include "lib/comms/tcp/tcp_reports.h"
 #include "lib/comms/tcp/tcp_start.h"
 #include "lib/comms/tcp/tcp_transport.h"

@@ -8,8 +8,8 @@
 #include <mutex>
 #include <string>
 
-#include "lib/client/config/transport_config.h"
-#include "lib/client/session/channel_substate.h"
+#include "lib/client/records/channel_substate.h"
+#include "lib/client/records/transport_config.h"
 #include "lib/comms/tcp/tcp_reports.h"
 #include "platform/common/host_services.h"
 

@@ -4,9 +4,9 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "lib/client/channels/channel_definition.h"
-#include "lib/client/config/transport_config.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/channel_definition_record.h"
+#include "lib/client/records/session_record.h"
+#include "lib/client/records/transport_config.h"
 #include "lib/comms/tcp/address_texts.h"
 #include "lib/comms/tcp/connected_socket.h"
 #include "lib/comms/tcp/outbound_connection.h"

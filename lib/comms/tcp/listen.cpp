@@ -6,14 +6,14 @@
 #include <string>
 #include <utility>
 
-#include "lib/client/config/transport_config.h"
+#include "lib/client/records/transport_config.h"
 #include "lib/comms/tcp/address_texts.h"
 #include "lib/comms/tcp/connected_socket.h"
 #include "lib/comms/tcp/host_names.h"
 #include "lib/comms/tcp/tcp_reports.h"
 #include "lib/comms/tcp/tcp_start.h"
 #include "lib/comms/tcp/tcp_transport.h"
-#include "lib/remote/listener_claim.h"
+#include "lib/remote/listener/listener_claim.h"
 #include "platform/channel/channel_environment.h"
 #include "platform/utilities/listener_parameters.h"
 

@@ -8,7 +8,7 @@
 #include "lib/comms/tcp/tcp_reports.h"
 #include "lib/comms/tcp/tcp_transport.h"
 #include "lib/remote/inbound_conversation.h"
-#include "lib/remote/listener_program.h"
+#include "lib/remote/listener/listener_program.h"
 #include "platform/channel/channel_environment.h"
 
 namespace kx {

@@ -3,7 +3,7 @@
 
 #include <string>
 
-#include "lib/client/config/transport_config.h"
+#include "lib/client/records/transport_config.h"
 
 namespace kx {
 

@@ -7,7 +7,7 @@
 #include <cstdio>
 #include <utility>
 
-#include "lib/client/session/channel_substate.h"
+#include "lib/client/records/channel_substate.h"
 #include "lib/comms/tcp/address_texts.h"
 #include "lib/comms/tcp/connected_socket.h"
 #include "lib/comms/tcp/tcp_reports.h"

@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "lib/client/conversation/conversation_block.h"
+#include "lib/client/records/conversation_block.h"
 #include "lib/comms/tcp/host_names.h"
 
 namespace kx {

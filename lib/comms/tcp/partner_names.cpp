@@ -5,7 +5,7 @@
 #include <mutex>
 #include <string>
 
-#include "lib/client/config/transport_config.h"
+#include "lib/client/records/transport_config.h"
 #include "lib/comms/tcp/host_names.h"
 #include "lib/comms/tcp/tcp_reports.h"
 #include "lib/comms/tcp/tcp_start.h"

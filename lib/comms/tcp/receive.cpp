@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "lib/client/config/transport_config.h"
+#include "lib/client/records/transport_config.h"
 #include "lib/comms/segment_framing.h"
 #include "lib/comms/tcp/socket_waits.h"
 #include "lib/comms/tcp/tcp_reports.h"

@@ -4,8 +4,8 @@
 
 #include <string>
 
-#include "lib/client/channels/channel_definition.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/channel_definition_record.h"
+#include "lib/client/records/session_record.h"
 #include "lib/comms/tcp/host_names.h"
 #include "lib/comms/tcp/tcp_reports.h"
 #include "lib/comms/tcp/tcp_start.h"

@@ -5,12 +5,12 @@
 #include <source_location>
 #include <string_view>
 
-#include "lib/client/conversation/conversation_block.h"
-#include "lib/client/conversation/conversation_results.h"
+#include "lib/client/records/conversation_block.h"
+#include "lib/client/records/conversation_results.h"
 #include "platform/channel/console_trace.h"
 #include "platform/channel/thread_work_area.h"
+#include "platform/common/socket_errors.h"
 #include "platform/common/trace.h"
-#include "platform/sockets/socket_errors.h"
 #include "platform/sockets/socket_table.h"
 
 namespace kx {

@@ -2,7 +2,7 @@
 
 #include <mutex>
 
-#include "lib/client/config/transport_config.h"
+#include "lib/client/records/transport_config.h"
 #include "lib/comms/tcp/tcp_reports.h"
 #include "lib/comms/tcp/tcp_transport.h"
 #include "lib/comms/tls/tls_layer.h"

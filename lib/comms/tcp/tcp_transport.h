@@ -5,7 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "lib/client/conversation/conversation_block.h"
+#include "lib/client/records/conversation_block.h"
 
 namespace kx {
 

@@ -1,9 +1,8 @@
 #include "lib/comms/tls/tls_layer.h"
 
-#include "lib/client/channels/channel_definition.h"
-#include "lib/client/conversation/conversation_results.h"
-#include "lib/client/conversation/secure_dispatch.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/channel_definition_record.h"
+#include "lib/client/records/conversation_results.h"
+#include "lib/client/records/session_record.h"
 #include "platform/channel/thread_work_area.h"
 
 namespace kx {

@@ -4,12 +4,15 @@
 
 #include <cstdint>
 
-#include "lib/client/conversation/conversation_block.h"
+#include "lib/client/records/conversation_block.h"
 
 namespace kx {
 
 // Fills the operations of a conversation that runs under TLS.
 std::int32_t cciSslBindOperations(Work* work, CONV* conversation);
+
+// Applies the TLS settings of the connect to the process's TLS environment.
+std::int32_t rssSetupSsl(Work* work, CONV* conversation, std::int32_t environmentExists);
 
 // Switches an inbound conversation to TLS. The partner's first handshake message stands at the start of the
 // receive buffer. badDataReceived when it cannot be used.

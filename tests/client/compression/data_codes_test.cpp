@@ -4,7 +4,7 @@
 
 #include <string>
 
-#include "lib/client/conversation/conversation_results.h"
+#include "lib/client/records/conversation_results.h"
 
 namespace {
 

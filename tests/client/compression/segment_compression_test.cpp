@@ -5,10 +5,10 @@
 
 #include <random>
 
-#include "lib/client/conversation/conversation_block.h"
-#include "lib/client/conversation/conversation_results.h"
-#include "lib/client/session/channel_status_entry.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/channel_status_entry.h"
+#include "lib/client/records/conversation_block.h"
+#include "lib/client/records/conversation_results.h"
+#include "lib/client/records/session_record.h"
 #include "platform/channel/thread_work_area.h"
 #include "tests/queuemanager/compression.h"
 #include "tests/queuemanager/raw_session.h"

@@ -12,7 +12,8 @@
 #include "lib/client/connection/connection_sharing.h"
 #include "lib/client/connection/connections.h"
 #include "lib/client/connection/thread_work.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/session_record.h"
+#include "lib/client/session/session_storage.h"
 
 namespace kx {
 

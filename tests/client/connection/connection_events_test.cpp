@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "lib/client/connection/connection_record.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/connection_record.h"
+#include "lib/client/records/session_record.h"
 #include "platform/channel/thread_work_area.h"
 
 namespace kx {

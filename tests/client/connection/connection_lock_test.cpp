@@ -4,9 +4,9 @@
 #include <vector>
 
 #include "lib/client/connection/exit_context.h"
-#include "lib/client/connection/object_handles.h"
-#include "lib/client/consume/dispatch_slot.h"
-#include "lib/client/flows/protocol.h"
+#include "lib/client/records/dispatch_slot.h"
+#include "lib/client/records/object_handles.h"
+#include "lib/wire/protocol.h"
 #include "platform/utilities/connection_handle_numbers.h"
 #include "tests/client/connection/client_thread.h"
 #include "tests/temporary_directory.h"

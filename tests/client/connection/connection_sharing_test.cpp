@@ -1,4 +1,5 @@
 #include "lib/client/connection/connection_sharing.h"
+#include "lib/client/records/connection_identifier.h"
 
 #include <atomic>
 #include <thread>

@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "lib/client/connection/exit_context.h"
-#include "lib/client/connection/object_handles.h"
+#include "lib/client/records/object_handles.h"
 #include "tests/client/connection/client_thread.h"
 #include "tests/temporary_directory.h"
 

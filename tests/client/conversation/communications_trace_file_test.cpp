@@ -8,9 +8,9 @@
 #include <set>
 
 #include "lib/client/conversation/communications_trace_settings.h"
-#include "lib/client/conversation/conversation_block.h"
-#include "lib/client/conversation/conversation_results.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/conversation_block.h"
+#include "lib/client/records/conversation_results.h"
+#include "lib/client/records/session_record.h"
 #include "platform/channel/communications_trace_buffer.h"
 #include "platform/common/text.h"
 #include "tests/temporary_directory.h"

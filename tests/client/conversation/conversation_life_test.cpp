@@ -5,8 +5,9 @@
 #include "lib/client/conversation/conversation_binding.h"
 #include "lib/client/conversation/conversation_totals.h"
 #include "lib/client/conversation/secure_dispatch.h"
-#include "lib/client/session/channel_status_entry.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/channel_status_entry.h"
+#include "lib/client/records/session_record.h"
+#include "lib/comms/tls/tls_layer.h"
 #include "tests/comms/tcp/tcp_conversation.h"
 
 namespace {

@@ -5,10 +5,10 @@
 #include <thread>
 #include <vector>
 
-#include "lib/client/conversation/conversation_locks.h"
 #include "lib/client/conversation/key_reset.h"
 #include "lib/client/conversation/segment_trace.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/conversation_locks.h"
+#include "lib/client/records/session_record.h"
 #include "platform/common/trace.h"
 #include "tests/comms/tcp/tcp_conversation.h"
 

@@ -1,8 +1,8 @@
 // What exits of the data may answer, one segment at a time.
 #include <gtest/gtest.h>
 
-#include "lib/client/session/session_results.h"
-#include "lib/client/session/session_segments.h"
+#include "lib/client/records/session_results.h"
+#include "lib/client/segments/session_segments.h"
 #include "tests/client/exits/exit_fixture.h"
 
 namespace {

@@ -7,7 +7,7 @@
 
 #include "lib/client/channels/channel_definition.h"
 #include "lib/client/exits/auto_definition_exit.h"
-#include "lib/client/session/session_results.h"
+#include "lib/client/records/session_results.h"
 #include "tests/client/exits/exit_fixture.h"
 
 namespace {

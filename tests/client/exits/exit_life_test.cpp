@@ -1,7 +1,7 @@
 // From the load of exits to their last call.
 #include <gtest/gtest.h>
 
-#include "lib/client/session/session_results.h"
+#include "lib/client/records/session_results.h"
 #include "tests/client/exits/exit_fixture.h"
 
 namespace {

@@ -1,8 +1,8 @@
 // What a security exit says to its partner, and what becomes of the answers.
 #include <gtest/gtest.h>
 
+#include "lib/client/records/session_results.h"
 #include "lib/client/session/connection_authentication.h"
-#include "lib/client/session/session_results.h"
 #include "platform/common/trace.h"
 #include "tests/client/exits/exit_fixture.h"
 

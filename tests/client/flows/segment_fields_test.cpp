@@ -3,8 +3,8 @@
 #include <array>
 #include <cstring>
 
-#include "lib/client/flows/segment_reader.h"
-#include "lib/client/flows/segment_writer.h"
+#include "lib/wire/segment_reader.h"
+#include "lib/wire/segment_writer.h"
 
 namespace {
 

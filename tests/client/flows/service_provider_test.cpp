@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "lib/client/flows/service_provider_blocks.h"
-#include "lib/client/flows/structure_wire_forms.h"
+#include "lib/wire/structure_wire_forms.h"
 #include "tests/client/flows/sample_client.h"
 
 namespace {

@@ -1,9 +1,9 @@
 // How a user and a password reach the partner, and where they must not show.
 #include <gtest/gtest.h>
 
-#include "lib/client/conversation/conversation_block.h"
+#include "lib/client/records/conversation_block.h"
+#include "lib/client/records/session_results.h"
 #include "lib/client/session/connection_authentication.h"
-#include "lib/client/session/session_results.h"
 #include "platform/channel/communications_trace_buffer.h"
 #include "platform/common/trace.h"
 #include "tests/client/session/session_fixture.h"

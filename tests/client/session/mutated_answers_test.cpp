@@ -4,7 +4,7 @@
 
 #include <random>
 
-#include "lib/client/conversation/conversation_block.h"
+#include "lib/client/records/conversation_block.h"
 #include "tests/client/session/session_fixture.h"
 
 namespace {

@@ -1,7 +1,7 @@
 // What the two ends make of each other's initial data.
 #include <gtest/gtest.h>
 
-#include "lib/client/session/session_results.h"
+#include "lib/client/records/session_results.h"
 #include "tests/client/session/session_fixture.h"
 
 namespace {

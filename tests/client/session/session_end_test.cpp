@@ -1,8 +1,8 @@
 // What a partner hears last.
 #include <gtest/gtest.h>
 
+#include "lib/client/records/session_results.h"
 #include "lib/client/session/cluster_sender.h"
-#include "lib/client/session/session_results.h"
 #include "tests/client/session/session_fixture.h"
 
 namespace {

@@ -10,10 +10,11 @@
 
 #include "lib/client/channels/channel_definition.h"
 #include "lib/client/connection/connection_sessions.h"
-#include "lib/client/session/channel_status_entry.h"
+#include "lib/client/records/channel_status_entry.h"
+#include "lib/client/records/session_record.h"
 #include "lib/client/session/session_end.h"
-#include "lib/client/session/session_record.h"
 #include "lib/client/session/session_start.h"
+#include "lib/client/session/session_storage.h"
 #include "platform/channel/thread_work_area.h"
 #include "platform/common/text.h"
 #include "tests/client/session/scripted_partner.h"

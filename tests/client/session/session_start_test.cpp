@@ -2,9 +2,9 @@
 
 #include "lib/client/conversation/conversation_totals.h"
 #include "lib/client/exits/channel_exits.h"
-#include "lib/client/flows/protocol.h"
+#include "lib/client/records/session_results.h"
 #include "lib/client/session/session_attributes.h"
-#include "lib/client/session/session_results.h"
+#include "lib/wire/protocol.h"
 #include "tests/client/session/session_fixture.h"
 #include "tests/queuemanager/queue_manager.h"
 

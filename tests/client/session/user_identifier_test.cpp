@@ -1,7 +1,7 @@
 // The user identifier that a session without a security exit sends, and the answers to it.
 #include <gtest/gtest.h>
 
-#include "lib/client/session/session_results.h"
+#include "lib/client/records/session_results.h"
 #include "tests/client/session/session_fixture.h"
 
 namespace {

@@ -4,8 +4,8 @@
 #include <chrono>
 #include <vector>
 
-#include "lib/client/conversation/conversation_locks.h"
 #include "lib/client/exits/channel_exits.h"
+#include "lib/client/records/conversation_locks.h"
 #include "lib/client/sharing/receive_thread.h"
 #include "tests/client/sharing/longest_news.h"
 #include "tests/client/sharing/shared_socket.h"

@@ -12,7 +12,7 @@
 #include <thread>
 #include <utility>
 
-#include "lib/client/flows/protocol.h"
+#include "lib/wire/protocol.h"
 #include "tests/comms/tcp/loopback_partner.h"
 #include "tests/comms/tcp/tcp_conversation.h"
 

@@ -1,4 +1,4 @@
-#include "lib/client/flows/protocol.h"
+#include "lib/wire/protocol.h"
 #include "tests/client/verbs/application.h"
 
 // What the channel definition asks for is what both ends do, and the queue manager's refusal counts.

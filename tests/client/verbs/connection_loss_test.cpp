@@ -2,7 +2,7 @@
 #include <atomic>
 #include <thread>
 
-#include "lib/client/flows/protocol.h"
+#include "lib/wire/protocol.h"
 #include "tests/client/verbs/every_verb.h"
 
 namespace {

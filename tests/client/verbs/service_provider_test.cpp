@@ -3,7 +3,7 @@
 #include <functional>
 #include <thread>
 
-#include "lib/client/connection/connection_record.h"
+#include "lib/client/records/connection_record.h"
 #include "lib/kxi/exported_verbs.h"
 #include "platform/common/thread_context.h"
 #include "platform/utilities/connection_handle_numbers.h"

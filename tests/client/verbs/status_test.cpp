@@ -1,9 +1,9 @@
 #include <cstring>
 
-#include "lib/client/connection/connection_record.h"
-#include "lib/client/connection/object_handles.h"
 #include "lib/client/flows/descriptor_copies.h"
-#include "lib/client/flows/protocol.h"
+#include "lib/client/records/connection_record.h"
+#include "lib/client/records/object_handles.h"
+#include "lib/wire/protocol.h"
 #include "platform/common/thread_context.h"
 #include "tests/client/verbs/application.h"
 

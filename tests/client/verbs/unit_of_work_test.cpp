@@ -2,7 +2,7 @@
 // syncpoint.
 #include "lib/client/verbs/unit_of_work.h"
 
-#include "lib/client/connection/object_handles.h"
+#include "lib/client/records/object_handles.h"
 #include "tests/client/verbs/application.h"
 
 namespace {

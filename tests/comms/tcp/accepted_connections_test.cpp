@@ -1,8 +1,8 @@
 #include <cstdlib>
 
 #include "lib/client/channels/channel_definition.h"
-#include "lib/client/session/channel_status_entry.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/channel_status_entry.h"
+#include "lib/client/records/session_record.h"
 #include "lib/comms/tcp/tcp_transport.h"
 #include "tests/comms/tcp/tcp_conversation.h"
 

@@ -6,12 +6,12 @@
 #include <vector>
 
 #include "lib/client/channels/channel_definition.h"
-#include "lib/client/session/session_record.h"
+#include "lib/client/records/session_record.h"
 #include "lib/comms/tcp/address_texts.h"
 #include "lib/comms/tcp/tcp_transport.h"
+#include "platform/common/socket_errors.h"
 #include "platform/common/synchronisation.h"
 #include "platform/sockets/bsd_sockets.h"
-#include "platform/sockets/socket_errors.h"
 #include "tests/comms/tcp/tcp_conversation.h"
 
 namespace {

@@ -3,9 +3,9 @@
 #include <vector>
 
 #include "lib/comms/tcp/tcp_transport.h"
+#include "platform/common/socket_errors.h"
 #include "platform/common/synchronisation.h"
 #include "platform/sockets/bsd_sockets.h"
-#include "platform/sockets/socket_errors.h"
 #include "platform/sockets/socket_table.h"
 #include "tests/comms/tcp/tcp_conversation.h"
 

@@ -9,7 +9,7 @@
 #include <string>
 #include <vector>
 
-#include "lib/client/config/transport_config.h"
+#include "lib/client/records/transport_config.h"
 #include "lib/comms/tcp/tcp_transport.h"
 #include "tests/comms/tcp/tcp_conversation.h"
 

@@ -4,7 +4,7 @@
 
 #include <dirent.h>
 
-#include "lib/remote/listener_claim.h"
+#include "lib/remote/listener/listener_claim.h"
 #include "platform/sockets/socket_table.h"
 #include "tests/comms/tcp/tcp_conversation.h"
 #include "tests/temporary_directory.h"

@@ -9,10 +9,10 @@
 #include <string_view>
 #include <utility>
 
-#include "lib/client/config/transport_config.h"
 #include "lib/client/conversation/conversation.h"
-#include "lib/client/conversation/conversation_results.h"
-#include "lib/client/flows/protocol.h"
+#include "lib/client/records/conversation_results.h"
+#include "lib/client/records/transport_config.h"
+#include "lib/wire/protocol.h"
 #include "platform/channel/thread_work_area.h"
 #include "tests/comms/tcp/loopback_partner.h"
 

@@ -12,8 +12,8 @@
 #include <thread>
 #include <vector>
 
+#include "platform/common/socket_errors.h"
 #include "platform/common/thread_context.h"
-#include "platform/sockets/socket_errors.h"
 
 namespace kx {
 namespace {

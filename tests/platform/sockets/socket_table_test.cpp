@@ -8,8 +8,8 @@
 #include <string>
 #include <vector>
 
+#include "platform/common/socket_errors.h"
 #include "platform/sockets/platform_libraries.h"
-#include "platform/sockets/socket_errors.h"
 
 namespace {
 
