@@ -154,6 +154,8 @@ struct ThreadControlBlock {
   std::int32_t connectionHeld = 0;    // set by the connection lock, cleared as the last step of a verb
   std::int32_t connectionNumber = 0;  // goes with connectionHeld
 
+  char queueManagerName[48]{};  // of the command run on this thread
+
   bool traceActive = false;
   std::uint32_t traceIdentifier = 0;
   FunctionRecord functions;

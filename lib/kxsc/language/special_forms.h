@@ -1,0 +1,27 @@
+// What a few commands do in their own way. Their rows point here.
+#pragma once
+
+#include "lib/kxsc/language/parse_state.h"
+
+namespace kx {
+
+// ---- Names ----
+
+bool readOptionalName(UpyParseState* parse, const Token& object);
+bool readOptionalAsterisk(UpyParseState* parse, const Token& object);
+bool readClusterOrNamelist(UpyParseState* parse, const Token& object);
+// CONN, and EXTCONN if that follows.
+bool readConnection(UpyParseState* parse, const Token& object);
+
+// ---- When all is read ----
+
+bool checkNameNotBlank(UpyParseState* parse);
+bool checkTransmissionQueue(UpyParseState* parse);
+bool checkTopicString(UpyParseState* parse);
+bool checkSubscriptionNamed(UpyParseState* parse);
+bool placeConnectionToStop(UpyParseState* parse);
+bool placeConnectionToDisplay(UpyParseState* parse);
+bool upyAuthRecCommand(UpyParseState* parse);
+bool completeAuthorityDisplay(UpyParseState* parse);
+
+}  // namespace kx
