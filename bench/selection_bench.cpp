@@ -1,9 +1,10 @@
 // What a selection costs beside finding its properties, and how that grows with its size.
 #include <benchmark/benchmark.h>
+#include <malloc.h>
 
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
+#include <ctime>
 
 #include "tests/selection/selector.h"
 
@@ -11,15 +12,20 @@ namespace {
 
 using namespace kx;
 
-// In nanoseconds, the best of several runs: a busy machine only ever adds.
+double processorNanoseconds() {
+  timespec time{};
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+  return static_cast<double>(time.tv_sec) * 1e9 + static_cast<double>(time.tv_nsec);
+}
+
+// The best of several runs: a busy machine only ever adds.
 template <typename Work>
 double timeOf(int times, Work work) {
   double best = 1e300;
   for (int run = 0; run < 15; ++run) {
-    const auto start = std::chrono::steady_clock::now();
+    const double start = processorNanoseconds();
     for (int time = 0; time < times; ++time) benchmark::DoNotOptimize(work());
-    best = std::min(
-        best, std::chrono::duration<double, std::nano>(std::chrono::steady_clock::now() - start).count());
+    best = std::min(best, processorNanoseconds() - start);
   }
   return best / times;
 }
@@ -75,6 +81,10 @@ bool measureGrowth() {
 }  // namespace
 
 int main() {
+  // Else the heap gives the large selection's pages back after each run and keeps those of the small one, and
+  // only the large one pays for page faults.
+  mallopt(M_TRIM_THRESHOLD, 256 << 20);
+  mallopt(M_MMAP_THRESHOLD, 16 << 20);
   xcsInitialize(initialiseBlockOnly, 0, 0, nullptr, nullptr);
   const bool isFast = measureFiveComparisons();
   return measureGrowth() && isFast ? 0 : 1;
