@@ -145,7 +145,7 @@ typedef struct CommandToolParms {
   int32_t ReturnCode;
   int32_t Continue;
   KXInserts PromptInserts;
-  const char* PromptTemplate;  // an empty text: no prompt
+  const char* PromptTemplate;  // null or empty: no prompt
   char Prompt[256];
   const char* UserId;
   const char* Password;
@@ -160,6 +160,11 @@ typedef struct CommandToolParms {
 #define KXCMD_OK 0
 #define KXCMD_COMMAND_FAILED 10
 #define KXCMD_CONNECTION_FAILED 20
+
+// Reads commands from InStream until it ends, and runs them: with KXCMD_LOCAL on the client's channel table,
+// else at the queue manager. Gives ReturnCode, which only rises; the counters only count on. A process has
+// one run at a time. While it waits for a line, SIGINT ends the run and not the process.
+__attribute__((visibility("default"))) int32_t reqClientKXSC(CommandToolParms* parms);
 
 #ifdef __cplusplus
 }

@@ -2,16 +2,15 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
+
+#include "lib/kxsc/pcf/command_context.h"
 
 namespace kx {
 
-struct CommandServerContext {
-  std::int32_t Hconn = -1;
-  char QMgrName[48]{};
-  char Reply[512]{};  // to the last command, with a terminator
-};
-
-// 0 when the command succeeded.
-std::int32_t uscExecuteCommand(CommandServerContext* context, char* command);
+// With a wait interval the text goes to the queue manager, and the replies are printed and counted. Without
+// one, or without any parameter block, it is parsed and then refused: a client has no command server of its
+// own. 0 when nothing went wrong, and also when the text could not be sent.
+std::int32_t uscExecuteCommand(CommandServerContext* context, std::string_view text);
 
 }  // namespace kx

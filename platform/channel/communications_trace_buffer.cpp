@@ -140,7 +140,9 @@ void append(CommsTraceBuffer& buffer, int direction, const char* data, std::uint
 }  // namespace
 
 std::uint32_t tracedLength(int direction, const char* segment, std::uint32_t end, std::uint32_t from) {
-  return std::max(shownLength(direction, segment, end), from) - from;
+  const auto shown =
+      threadSendsSecret() ? headerLengthOf(segment, end) : shownLength(direction, segment, end);
+  return std::max(shown, from) - from;
 }
 
 void cciCommsTrace(Work* work, const ConversationMemory* memory, int direction, const char* segment,

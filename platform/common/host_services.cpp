@@ -24,6 +24,7 @@
 #include <vector>
 
 #include "platform/common/crypto_context.h"
+#include "platform/common/text.h"
 #include "platform/common/trace.h"
 
 namespace kx {
@@ -43,6 +44,10 @@ ResultCode withMemory(Body body) {
 }  // namespace
 
 // ---- Environment ----
+
+const char* xcsGetEnv(const char* name) {
+  return std::getenv(name);
+}
 
 bool xcsIsEnvironment(const char* name) {
   return std::getenv(name) != nullptr;
@@ -151,6 +156,17 @@ char* xcsFormatMTime(std::int64_t microseconds, char* buffer, std::size_t size) 
   strftime(text, sizeof text, "%Y-%m-%d %H:%M:%S", &local);
   std::snprintf(buffer, size, "%s.%04d", text, static_cast<int>(microseconds % 1000000 / 100));
   return buffer;
+}
+
+DateAndTime xcsFormatMTimeToDateTime(std::int64_t microseconds) {
+  char text[formattedTimeSize]{};
+  xcsFormatMTime(microseconds, text, sizeof text);
+  constexpr std::size_t dateLength = 10;
+  DateAndTime fields;
+  setField(fields.date, {text, dateLength});
+  setField(fields.time, {text + dateLength + 1, sizeof fields.time});
+  std::ranges::replace(fields.time, ':', '.');
+  return fields;
 }
 
 // ---- Random bytes ----

@@ -16,6 +16,8 @@ namespace kx {
 // Names of files and libraries are read with secure_getenv instead, so that they count for nothing in a
 // program that runs with the rights of another user.
 
+// Null when the variable is not set.
+const char* xcsGetEnv(const char* name);
 // True also for a variable that is set to the empty text.
 bool xcsIsEnvironment(const char* name);
 // 0 when the variable is set and its value fits.
@@ -53,6 +55,13 @@ std::int64_t xcsQueryTime();
 inline constexpr std::size_t formattedTimeSize = 25;
 // "YYYY-MM-DD hh:mm:ss.ffff" in local time. Gives the buffer back.
 char* xcsFormatMTime(std::int64_t microseconds, char* buffer, std::size_t size);
+
+// In local time, as fields without a NUL.
+struct DateAndTime {
+  char date[12];  // "YYYY-MM-DD  "
+  char time[8];   // "hh.mm.ss"
+};
+DateAndTime xcsFormatMTimeToDateTime(std::int64_t microseconds);
 
 // ---- Random bytes ----
 

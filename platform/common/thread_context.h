@@ -155,6 +155,7 @@ struct ThreadControlBlock {
   std::int32_t connectionNumber = 0;  // goes with connectionHeld
 
   char queueManagerName[48]{};  // of the command run on this thread
+  bool sendsSecret = false;     // no trace shows the data of the message that it puts
 
   bool traceActive = false;
   std::uint32_t traceIdentifier = 0;

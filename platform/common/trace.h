@@ -39,6 +39,16 @@ inline bool traceIsOn() noexcept {
   return thread == nullptr || thread->traceActive;
 }
 
+inline bool threadSendsSecret() noexcept {
+  const auto* thread = xihQueryThreadEntry2();
+  return thread != nullptr && thread->sendsSecret;
+}
+
+// How much of a message's data this thread shows, as ProcessContext::traceDataLength tells it.
+inline std::int32_t tracedDataLength() noexcept {
+  return threadSendsSecret() ? 0 : xihProcess.traceDataLength.load();
+}
+
 void traceFunctionEntry(std::uint32_t identifier) noexcept;
 void traceFunctionExit(std::uint32_t identifier, ResultCode result) noexcept;
 

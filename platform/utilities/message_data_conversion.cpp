@@ -159,7 +159,12 @@ std::int32_t convertMessage(const Message& message, DataForm form, const Target&
   }
   *length = message.original.size();
   if (form.is(KXFMT_NONE)) return KXRC_NONE;
-  if (!form.is(KXFMT_STRING)) return KXRC_NOT_CONVERTED;
+  if (form.is(KXFMT_ADMIN)) {
+    const bool isAsWanted = form.Encoding == target.encoding &&
+                            ccsidOrProcess(form.CodedCharSetId) == ccsidOrProcess(target.ccsid);
+    return isAsWanted ? KXRC_NONE : KXRC_NOT_CONVERTED;
+  }
+  if (!form.is(KXFMT_STRING) && !form.is(KXFMT_COMMAND_1)) return KXRC_NOT_CONVERTED;
 
   std::size_t textLength = 0;
   const std::int32_t reason = convertString(message, position, TextForm(form.CodedCharSetId, form.Encoding),

@@ -7,6 +7,7 @@
 
 #include <cstdio>
 
+#include "tests/queuemanager/command_server.h"
 #include "tests/queuemanager/queue_manager.h"
 
 namespace {
@@ -34,7 +35,7 @@ void waitForTheEnd(int signals) {
 
 int main(int count, char** arguments) {
   int signals = blockedSignals();
-  standin::QueueManager queueManager;
+  standin::QueueManager queueManager({.commandServer = std::make_shared<standin::CommandServer>()});
   for (int i = 1; i < count; ++i) queueManager.defineQueue(arguments[i]);
   std::printf("%u\n", queueManager.port());
   std::fflush(stdout);

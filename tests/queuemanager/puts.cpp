@@ -1,6 +1,7 @@
 // Put and put one.
 #include <ctime>
 
+#include "tests/queuemanager/command_server.h"
 #include "tests/queuemanager/object_parts.h"
 #include "tests/queuemanager/verbs.h"
 
@@ -193,7 +194,11 @@ void putOnQueues(Core& core, PutRequest& put, const Handle& to, UnitOfWork* unit
     message->descriptor = i < put.records.size() ? descriptorFor(core, put, put.records[i]) : put.descriptor;
     message->properties = put.properties;
     message->data = i + 1 < to.queues.size() ? put.data : std::move(put.data);
-    core.queues.put(to.queues[i], std::move(message), unitOfWork);
+    if (const auto& server = core.options.commandServer; server && server->serves(*to.queues[i])) {
+      server->take(*message);
+    } else {
+      core.queues.put(to.queues[i], std::move(message), unitOfWork);
+    }
   }
 }
 

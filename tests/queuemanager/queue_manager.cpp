@@ -12,6 +12,7 @@
 #include <thread>
 #include <utility>
 
+#include "tests/queuemanager/command_server.h"
 #include "tests/queuemanager/connection.h"
 
 namespace standin {
@@ -88,6 +89,7 @@ void QueueManager::State::removeGone() {
 }
 
 QueueManager::QueueManager(Options options) : state_(std::make_unique<State>(std::move(options))) {
+  if (const auto& server = state_->core.options.commandServer) server->start(state_->core);
   start();
 }
 

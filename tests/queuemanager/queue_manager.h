@@ -37,6 +37,8 @@ struct ChannelExits {
   std::function<void(Bytes& segment)> send = {};
 };
 
+class CommandServer;
+
 struct Options {
   std::uint16_t port = 0;  // 0: the system chooses one
   std::string name = "STANDIN";
@@ -59,6 +61,7 @@ struct Options {
   PasswordTable passwordTable = DefaultPasswordTable;
 
   ChannelExits exits = {};
+  std::shared_ptr<CommandServer> commandServer = {};  // command_server.h
 };
 
 struct QueueSettings {

@@ -119,7 +119,8 @@ std::int32_t copyChannelDefinition(Work* work, const KXCD& given, std::unique_pt
 }
 
 bool sameChannelDefinition(const ChannelDefinition& left, const ChannelDefinition& right) {
-  return storedStructure(left.Cd) == storedStructure(right.Cd) && left.Exits == right.Exits &&
+  return storedStructure(left.Cd) == storedStructure(right.Cd) && left.Exits.Message == right.Exits.Message &&
+         left.Exits.Send == right.Exits.Send && left.Exits.Receive == right.Exits.Receive &&
          left.TlsPeerName == right.TlsPeerName && left.LongMCAUserId == right.LongMCAUserId &&
          left.LongRemoteUserId == right.LongRemoteUserId;
 }

@@ -24,8 +24,6 @@ constexpr int functionReadNextDefinition = 1132;
 constexpr int functionReadDefinitionByName = 1133;
 constexpr int functionWriteDefinition = 1134;
 
-constexpr ResultCode noTableAnywhere = resultCode(0x20009518);
-constexpr ResultCode noSuchDefinition = resultCode(0x20009519);
 constexpr ResultCode notATable = resultCode(0x20009555);
 
 // ---- Where the table is ----

@@ -14,6 +14,8 @@ struct Work;
 
 constexpr ResultCode noFurtherDefinition = resultCode(0x20809901);
 constexpr ResultCode damagedDefinition = resultCode(0x20009517);
+constexpr ResultCode noTableAnywhere = resultCode(0x20009518);
+constexpr ResultCode noSuchDefinition = resultCode(0x20009519);
 constexpr ResultCode definitionExists = resultCode(0x20809903);
 
 // Where definitions were read, and in which state.

@@ -293,7 +293,9 @@ ResultCode rcdConvertChannelRecord(Work* work, std::string_view record,
     xcsFFSTFn({__FILE__, __LINE__}, componentClient, functionConvertRecord, 0, result,
               {.number = {static_cast<std::int32_t>(record.size()), parts.version},
                .text = {record.substr(0, KX_CHANNEL_NAME_LENGTH)}});
-    return trace.result(rrxError2(&work->Error, damagedDefinition));
+    return trace.result(rrxError2(
+        &work->Error, damagedDefinition,
+        {.text = {fieldText(record.data(), std::min<std::size_t>(record.size(), KX_CHANNEL_NAME_LENGTH))}}));
   }
   *definition = std::move(converted);
   return rcOk;

@@ -124,15 +124,11 @@ std::int32_t endChange(rfiFILE* file, std::int32_t code) {
   return code;
 }
 
+// Never in place: a kill can end a write at the border of a page.
 std::int32_t replaceRecord(rfiFILE* file, std::string_view record) {
   rfiSegmentHeader header;
   const std::uint32_t segment = file->current;
   readSegment(*file, segment, &header);
-  if (header.seglength >= record.size() + sizeof header) {
-    header.reclength = static_cast<std::uint32_t>(record.size());
-    header.locked = 0;
-    return writeAt(file, segment, std::string(bytesOf(header, 0, sizeof header)).append(record));
-  }
   std::uint32_t replacement;
   auto code = writeSegment(file, record, header.prev, header.next, &replacement);
   if (code == 0) code = linkNeighbours(file, header, replacement, replacement);

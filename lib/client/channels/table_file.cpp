@@ -242,6 +242,8 @@ std::int32_t loadTable(rfiFILE* file) {
   file->state = stateFrom(status);
   file->content.clear();
   if (file->use == TableUse::update) {
+    constexpr std::size_t roomForAChange = 1 << 17;  // so that a write does not move the whole copy
+    file->content.reserve(static_cast<std::size_t>(status.st_size) + roomForAChange);
     file->content.resize(static_cast<std::size_t>(status.st_size));
     if (const auto code = readAt(file->descriptor, 0, &file->content); code != 0) return code;
   }

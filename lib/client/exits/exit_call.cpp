@@ -60,7 +60,7 @@ void traceData(const ExitRun& run, const ExitData& data) {
   char title[40];
   std::snprintf(title, sizeof title, "Data buffer (len=%u)", static_cast<unsigned>(data.length));
   if (run.kind.Id == KXXT_SECURITY) return xtr_FNC_text(componentClient, exitsCall, title);
-  const std::int32_t limit = xihProcess.traceDataLength;
+  const std::int32_t limit = tracedDataLength();
   if (limit == 0) {
     xtr_FNC_text(componentClient, exitsCall, title);
     return xtr_FNC_text(componentClient, exitsCall, "< Data suppressed >");

@@ -17,8 +17,8 @@ namespace kx {
 namespace {
 
 bool namesExits(const ChannelDefinition& definition) {
-  const auto& [message, send, receive] = definition.Exits;
-  return !message.empty() || !send.empty() || !receive.empty() ||
+  const ChannelExits& exits = definition.Exits;
+  return !exits.Message.empty() || !exits.Send.empty() || !exits.Receive.empty() ||
          isExitName(fieldText(definition.Cd.SecurityExit)) ||
          (isReceivingEnd(definition.Cd) && isExitName(fieldText(definition.Cd.MsgRetryExit)));
 }

@@ -25,6 +25,11 @@ struct ChannelExits {
   std::vector<ChannelExit> Send;
   std::vector<ChannelExit> Receive;
 
+  // User data behind that of the last exit. It waits in the table for an exit; connects ignore it.
+  std::vector<std::string> SpareMessageData{};
+  std::vector<std::string> SpareSendData{};
+  std::vector<std::string> SpareReceiveData{};
+
   bool operator==(const ChannelExits&) const = default;
 };
 

@@ -66,12 +66,13 @@ std::int32_t rmsDefineClusterSender(Work* work, const char partnerChannelName[20
     return trace.result(
         report(clusterSenderNotDefined, partner, own, "one of the names is missing or not a channel name"));
 
-  CommandServerContext context{.Hconn = work->Hconn};
+  CommandServerContext context;
+  context.ConnectionHandle = work->Hconn;
   std::ranges::copy(work->Identity, context.QMgrName);
   if (execute(&context, "DEFINE CHANNEL('%s') CHLTYPE(CLUSSDR) LIKE('%s')", partner.text, own.text) != 0)
-    return trace.result(report(clusterSenderNotDefined, partner, own, context.Reply));
+    return trace.result(report(clusterSenderNotDefined, partner, own, context.OutputLine));
   if (execute(&context, "DELETE CHANNEL('%s')", own.text) != 0)
-    return trace.result(report(clusterSenderNotReplaced, own, partner, context.Reply));
+    return trace.result(report(clusterSenderNotReplaced, own, partner, context.OutputLine));
   return 0;
 }
 

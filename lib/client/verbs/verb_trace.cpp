@@ -115,7 +115,7 @@ void traceMessage(const VerbFrame& verb, const void* data, std::int32_t length) 
     xtr_data_api(componentClient, verb.kind.function, static_cast<const char*>(data) + from,
                  static_cast<std::size_t>(size));
   };
-  const std::int32_t wanted = xihProcess.traceDataLength;
+  const std::int32_t wanted = tracedDataLength();
   if (data == nullptr || length <= 0) return traceText(verb, "NULL");
   if (wanted == 0) return traceText(verb, "< Data suppressed >");
   if (wanted > 0) return dump(0, std::min(wanted, length));

@@ -168,4 +168,12 @@ std::uint32_t upyParseCommand(std::string_view text, std::span<char> message, st
   }
 }
 
+std::uint32_t parseIntoContext(CommandServerContext* context, std::string_view text, UpyErrorRecord* record) {
+  context->CommandMessage.assign(commandBufferLength, 0);
+  std::uint32_t length = 0;
+  const auto result = upyParseCommand(text, context->CommandMessage, &length, record);
+  context->CommandMessage.resize(length);
+  return result;
+}
+
 }  // namespace kx

@@ -5,6 +5,8 @@
 #include <span>
 #include <string_view>
 
+#include "lib/kxsc/pcf/command_context.h"
+
 namespace kx {
 
 // Why a parse fails: numbers of catalogue messages.
@@ -71,5 +73,8 @@ struct UpyErrorRecord {
 // the buffer as it was.
 std::uint32_t upyParseCommand(std::string_view text, std::span<char> message, std::uint32_t* length,
                               UpyErrorRecord* record);
+
+// The same into the context's CommandMessage.
+std::uint32_t parseIntoContext(CommandServerContext* context, std::string_view text, UpyErrorRecord* record);
 
 }  // namespace kx

@@ -103,7 +103,8 @@ std::string catalogueText(std::uint32_t message, int option, const MessageInsert
 }
 
 int messageOptionOf(const CommandServerContext& context) {
-  return (context.Flags & contextMessageOption) != 0 ? 18 : 2;
+  return (context.Flags & contextMessageOption) != 0 ? optionWithNumber | contextMessageOption
+                                                     : optionWithNumber;
 }
 
 std::string_view withoutLineEnd(std::string_view text) {

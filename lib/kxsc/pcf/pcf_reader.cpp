@@ -9,8 +9,7 @@ constexpr std::int32_t shortestParameter = 16;
 // they make no sense.
 std::int64_t readFields(SegmentReader& fields, PcfParameter* parameter) {
   const auto type = parameter->Type;
-  if (type == KXCFT_INTEGER_FILTER || type == KXCFT_STRING_FILTER || type == KXCFT_BYTE_STRING_FILTER)
-    parameter->Operator = fields.s32();
+  if (parameter->isFilter()) parameter->Operator = fields.s32();
   if (type == KXCFT_STRING || type == KXCFT_STRING_LIST || type == KXCFT_STRING_FILTER)
     parameter->CodedCharSetId = fields.s32();
   switch (type) {

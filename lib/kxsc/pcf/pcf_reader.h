@@ -8,8 +8,15 @@
 #include <string_view>
 
 #include "lib/wire/segment_reader.h"
+#include "platform/common/text.h"
 
 namespace kx {
+
+// The identifiers of integers begin with 1, and those of strings behind them.
+constexpr std::int32_t lastIntegerId = 2000;
+constexpr std::int32_t lastStringId = 4000;
+constexpr std::int32_t firstBytesId = 7001;
+constexpr std::int32_t lastBytesId = 7035;
 
 // A parameter of any type. Fields that its type does not have are 0.
 struct PcfParameter {
@@ -25,6 +32,9 @@ struct PcfParameter {
   // False, and without data, when the fields promise more than the structure holds or are negative.
   bool IsWhole = false;
   std::string_view Data;  // in the message
+
+  bool isFilter() const { return Type >= KXCFT_INTEGER_FILTER && Type <= KXCFT_BYTE_STRING_FILTER; }
+  std::string_view text() const { return fieldText(Data.data(), Data.size()); }
 
   // Of a list that is whole, below Count.
   std::int32_t integerAt(std::int32_t index) const;

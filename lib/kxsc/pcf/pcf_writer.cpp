@@ -7,8 +7,6 @@
 namespace kx {
 namespace {
 
-constexpr std::int32_t escapeOfCommandText = 1;
-
 std::int32_t lengthOf(const auto& range) {
   return static_cast<std::int32_t>(range.size());
 }

@@ -50,6 +50,8 @@ class PcfWriter {
   WipedBytes message_;
 };
 
+constexpr std::int32_t escapeOfCommandText = 1;  // value of idEscapeType
+
 // The text of a command, or of its answer, as a command server takes and gives it.
 void writeEscapeText(PcfWriter* writer, std::string_view text);
 

@@ -1,14 +1,9 @@
 // The catalogue message of a success, by command, and of a failure, by reason.
 #pragma once
 
-#include <cstdint>
+#include "lib/kxsc/responses/response_messages.h"
 
 namespace kx {
-
-struct MessageRow {
-  std::int32_t key;
-  std::uint32_t message;
-};
 
 inline constexpr MessageRow successMessages[] = {
     {1, 0x8005},   {2, 0x8408},   {3, 0x8012},   {4, 0x8010},   {5, 0x8010},   {6, 0x8011},   {7, 0x8407},

@@ -40,11 +40,6 @@ bool isAmong(std::int32_t value, std::span<const std::int32_t> values) {
   return std::ranges::find(values, value) != values.end();
 }
 
-std::uint32_t messageIn(std::span<const MessageRow> rows, std::int32_t key) {
-  const auto found = std::ranges::find(rows, key, &MessageRow::key);
-  return found == rows.end() ? messageUnknownResult : found->message;
-}
-
 std::uint32_t messageOfFailure(std::int32_t command, std::uint32_t ownMessage, std::int32_t reason,
                                const RERR* details) {
   if (isAmong(reason, reasonsWithOwnMessage)) return ownMessage;
@@ -54,12 +49,7 @@ std::uint32_t messageOfFailure(std::int32_t command, std::uint32_t ownMessage, s
   if (reason == reasonAttributeValue && command == commandChangeQueueManager && details != nullptr &&
       details->Texts[0] == spellingOf(kwLOGGEREV))
     return messageLoggerEventsRefused;
-  return messageIn(failureMessages, reason);
-}
-
-bool endsConnection(std::int32_t reason) {
-  return reason == KXRC_CONNECTION_BROKEN || reason == KXRC_QUEUE_MANAGER_UNAVAILABLE ||
-         reason == KXRC_QUEUE_MANAGER_QUIESCING || reason == KXRC_QUEUE_MANAGER_STOPPING;
+  return messageIn(failureMessages, reason, messageUnknownResult);
 }
 
 std::string detailLine(std::int32_t id, std::string_view value) {
@@ -87,13 +77,23 @@ void addDetails(const CommandServerContext& context, PcfReader& reader, const Me
 
 }  // namespace
 
+std::uint32_t messageIn(std::span<const MessageRow> rows, std::int32_t key, std::uint32_t otherwise) {
+  const auto found = std::ranges::find(rows, key, &MessageRow::key);
+  return found == rows.end() ? otherwise : found->message;
+}
+
+bool endsConnection(std::int32_t reason) {
+  return reason == KXRC_CONNECTION_BROKEN || reason == KXRC_QUEUE_MANAGER_UNAVAILABLE ||
+         reason == KXRC_QUEUE_MANAGER_QUIESCING || reason == KXRC_QUEUE_MANAGER_STOPPING;
+}
+
 std::uint32_t uscMapMessage(std::int32_t command, std::uint32_t ownMessage, std::int32_t compCode,
                             std::int32_t reason, const RERR* details) {
   xtr_parms("uscMapMessage Command(%d) Reason(%d) RetCode(0x%X)", command, reason,
             details == nullptr ? 0U : static_cast<unsigned>(details->Code));
   if (compCode != KXCC_OK) return messageOfFailure(command, ownMessage, reason, details);
   const bool takesOwn = command == commandSetChannelAuth || command == commandInquireChannelAuth;
-  return takesOwn && ownMessage != 0 ? ownMessage : messageIn(successMessages, command);
+  return takesOwn && ownMessage != 0 ? ownMessage : messageIn(successMessages, command, messageUnknownResult);
 }
 
 std::string uscFormatMessage(CommandServerContext* context, std::string_view response) {

@@ -101,14 +101,11 @@ TEST_F(TableFile, HasItsBytesAsOthersReadThem) {
   EXPECT_EQ("ZVTR\0\0\0\0"s, directory_.read("table"));
 }
 
-TEST_F(TableFile, KeepsSegmentsThatFitAndReusesFreeOnes) {
+TEST_F(TableFile, MovesReplacedRecordsAndReusesFreeSegments) {
   const auto file = open(TableUse::update);
   for (const char* name : {"A", "B", "C"}) ASSERT_EQ(0, kx::rfiInsertRecord(file.get(), recordOf(name)));
   ASSERT_EQ(0, change(file.get(), recordOf("B", 25, 'y')));
-  EXPECT_EQ(50U, wordAt(54));
-  EXPECT_EQ(25U, wordAt(58));
-  ASSERT_EQ(0, change(file.get(), recordOf("B", 40, 'z')));
-  EXPECT_EQ(0U, wordAt(58)) << "a longer record moves";
+  EXPECT_EQ(0U, wordAt(58)) << "also a record that would fit moves";
   EXPECT_EQ(154U, wordAt(4 + 16));
   ASSERT_EQ(0, kx::rfiInsertRecord(file.get(), recordOf("D", 22)));
   EXPECT_EQ(50U, wordAt(54)) << "the free segment is taken whole";

@@ -1,0 +1,288 @@
+// Texts to command messages, and response messages to texts.
+#include <functional>
+
+#include "lib/kxsc/command_server.h"
+#include "lib/kxsc/language/commands.h"
+#include "lib/kxsc/language/syntax_help.h"
+#include "lib/kxsc/pcf/pcf_reader.h"
+#include "lib/kxsc/responses/response_formatter.h"
+#include "lib/kxsc/responses/response_messages.h"
+#include "tests/kxsc/command_run.h"
+
+namespace {
+
+using namespace kx;
+
+std::string valueOf(const PcfParameter& parameter) {
+  std::string value;
+  switch (parameter.Type) {
+    case KXCFT_INTEGER:
+    case KXCFT_INTEGER_FILTER: return std::to_string(parameter.Value);
+    case KXCFT_INTEGER_LIST:
+      for (int i = 0; i < parameter.Count; ++i) value += "," + std::to_string(parameter.integerAt(i));
+      return "[" + value.erase(0, 1) + "]";
+    case KXCFT_STRING_LIST:
+      for (int i = 0; i < parameter.Count; ++i) value.append(",").append(parameter.stringAt(i));
+      return "[" + value.erase(0, 1) + "]";
+    case KXCFT_BYTE_STRING:
+      for (const unsigned char byte : parameter.text())
+        value += {"0123456789ABCDEF"[byte >> 4], "0123456789ABCDEF"[byte & 15]};
+      return value + "/" + std::to_string(parameter.StringLength);
+    default: return "'" + std::string(parameter.Data) + "'";
+  }
+}
+
+// "code id=value id~operator~value ...", or "!message".
+std::string parsed(std::string_view text, UpyErrorRecord* record = nullptr) {
+  CommandServerContext context;
+  UpyErrorRecord own;
+  char why[16];
+  if (const auto code = parseIntoContext(&context, text, record != nullptr ? record : &own); code != 0)
+    return {why, static_cast<std::size_t>(std::snprintf(why, sizeof why, "!%X", code & 0xFFFF))};
+  PcfReader reader(viewOf(context.CommandMessage));
+  auto shown = std::to_string(reader.header().Command);
+  while (const auto parameter = reader.next())
+    shown += " " + std::to_string(parameter->Parameter) +
+             (parameter->isFilter() ? "~" + std::to_string(parameter->Operator) + "~" : "=") +
+             valueOf(*parameter);
+  return reader.complete() && reader.left() == 0 ? shown : "damaged";
+}
+
+TEST(Language, MakesCommandMessages) {
+  const std::string channel = "DEFINE CHANNEL(X) CHLTYPE(CLNTCONN) ";
+  const std::pair<std::string, std::string> cases[] = {
+      {channel + "CONNAME('h(1)')", "23 3501='X' 1511=6 3506='h(1)'"},
+      {channel + "LIKE(Y) CONNAME(h)", "22 3007='Y' 3008='X' 1511=6 3506='H'"},
+      {channel + "MAXMSGL(0x10),KAINT(AUTO) DESCR('It''s') REPLACE",
+       "23 3501='X' 1511=6 1510=16 1566=-1 3502='It's' 1006=1"},
+      {channel + "COMPMSG(ZLIBHIGH RLE) COMPHDR(SYSTEM, NONE)", "23 3501='X' 1511=6 1576=[4,1] 1575=[8,0]"},
+      {channel + "SENDEXIT('a' 'bb')", "23 3501='X' 1511=6 3510=[a ,bb]"},
+      {"alt chl(x) chltype(sdr) xmitq(q)", "21 3501='X' 1511=1 3505='Q'"},
+      {"DELETE CHANNEL(X) CHLTABLE(CLNTTBL)", "24 3501='X' 1526=2"},
+      {"DISPLAY CHANNEL(X)", "25 3501='X' 1015=[1009]"},
+      {"DIS CHANNEL (X*)", "25 3501='X*' 1015=[1511]"},
+      {"DISPLAY CHANNEL(X) DESCR", "25 3501='X' 1015=[3502]"},
+      {"DISPLAY CHANNEL(X) CHLTYPE(CLNTCONN)", "25 3501='X' 1511=6 1015=[1009]"},
+      {"DISPLAY AUTHINFO(*) WHERE(AUTHTYPE EQ OCSP)", "83 2045='*' 1019=[66,2045] 66~2~2"},
+      {"DEFINE NAMELIST(N) NAMES(A, BBB)", "34 2010='N' 2020=[A  ,BBB]"},
+      {"SET POLICY(P) SIGNER('a') SIGNER('b')", "206 2112='P' 2113='a' 2113='b'"},
+      {"SET AUTHREC PROFILE(P) OBJTYPE(QUEUE) PRINCIPAL('u') AUTHADD(GET, PUT)",
+       "90 3067='P' 1016=1 3065=[u] 1116=[9,11]"},
+      {"REFRESH CLUSTER(C) REPOS(Yes)", "73 2029='C' 1095=1"},
+      {"CLEAR QLOCAL(Q)", "9 2016='Q'"},
+      {"PING QMGR", "40"},
+      {"START CHANNEL(X)", "28 3501='X'"},
+      {"STOP CHANNEL(X)", "29 3501='X'"},
+      {"RESET CHANNEL(X)", "27 3501='X'"},
+      {"RESOLVE CHANNEL(X) ACTION(COMMIT)", "39 3501='X' 1516=1"},
+      {"SUSPEND QMGR CLUSTER(C)", "72 2029='C'"},
+      {"RESUME QMGR CLUSTER(C)", "71 2029='C'"},
+      {"PURGE CHANNEL(X)", "195 3501='X'"},
+      {"DEFINE SUB(S) DESTCORL(ABC)", "177 3152='S' 7015=0ABC/24"},
+      {"END", "0"},
+  };
+  for (const auto& [text, message] : cases) EXPECT_EQ(parsed(text), message) << text;
+
+  const std::pair<const char*, const char*> filters[] = {
+      {"DIS QSTATUS(*) WHERE(UNCOM EQ 1)", "1027~6~1"},
+      {"dis ql(*) where(curdepth gt 0x10)", "3~4~16"},
+      {"DIS CHANNEL(*) WHERE(DESCR LK 'ab*')", "3502~18~'ab*'"},
+      {"DIS CHANNEL(*) WHERE(DESCR EQ '')", "3502~2~' '"},
+      {"DIS CHANNEL(*) WHERE(MCATYPE EQ PROCESS) DESCR", "1517~2~1"},
+  };
+  for (const auto& [text, filter] : filters)
+    EXPECT_TRUE(has(parsed(text), filter)) << text << ": " << parsed(text);
+}
+
+// The bar stands where the error is found.
+TEST(Language, TellsWhereAndWhyACommandIsWrong) {
+  const std::string channel = "DEFINE CHANNEL(X) CHLTYPE(CLNTCONN) ";
+  const struct {
+    std::string text;
+    const char* why;
+    const char* help;
+  } cases[] = {
+      {"|", "!8405", "QUIT"},
+      {" |END", "!8405", "QUIT"},
+      {"DEFINEX|Y", "!8405", "DEFINE AUTHINFO"},
+      {"DEFINE CHANNEL(X) CONNAME|('h')", "!8405", "CHLTYPE( CLNTCONN )"},
+      {channel + "MAXMSGL(104857601)| DESCR(A)", "!8412", "SSLCIPH"},
+      {channel + "USERID(ABCDEFGHIJKLM)|", "!8413", "SSLCIPH"},
+      {channel + "DESCR(A) DESCR(B)| HBINT(1)", "!8411", "SSLCIPH"},
+      {channel + "COMPMSG(RLE RLE|)", "!8411", "SSLCIPH"},
+      {channel + "TRPTYPE(U|DP)", "!8405", "SSLCIPH"},
+      {channel + "DESCR(A),|", "!8405", "SSLCIPH"},
+      {"ALTER CHANNEL(X) CHLTYPE(CLNTCONN) LIKE|(D)", "!8405", "ALTER CHANNEL"},
+      {"DEFINE CHANNEL(ABCDEFGHIJKLMNOPQRSTU) CHLTYPE(CLNTCONN) DESCR(A)|", "!8413", "SSLCIPH"},
+      {"DEFINE CHANNEL(X) CHLTYPE(SDR) CONNAME(H)|", "!8421", "CHLTYPE( CLNTCONN )"},
+      {"DEFINE QLOCAL('')|", "!8424", "DEFINE CHANNEL"},
+      {"DEFINE AUTHINFO(A) AUTHTYPE(OCSP) X|YZ", "!8405", "OCSPURL"},
+      {"DISPLAY CHANNEL(*) WHERE(TRPTYPE EQ NONE|)", "!8569", "CTG"},
+      {"DISPLAY CHANNEL(*) WHERE(TRPTYPE EQ TCP) ?|", "!8405", "SHARECNV"},
+      {"REFRESH CLUSTER(C) REPOS('Yes')|", "!8411", "QUIT"},
+      {"STOP CONN(123456789012345)|", "!8460", "QUIT"},
+      {"DEFINE SUB('" + std::string(70'000, 's') + "')|", "!8410", "DEFINE CHANNEL"},
+  };
+  for (auto [text, why, help] : cases) {
+    SCOPED_TRACE(text.substr(0, 80));
+    const auto position = text.find('|');
+    UpyErrorRecord record;
+    EXPECT_EQ(parsed(text.erase(position, 1), &record), why);
+    EXPECT_EQ(record.Position, position);
+    CommandServerContext context;
+    context.Flags = contextPrints;
+    uscPrintSyntaxHelp(&context, record);
+    EXPECT_TRUE(has(context.OutputLine, help)) << context.OutputLine;
+  }
+}
+
+// A value word that its keyword's condition does not know would make a row that no command can reach.
+TEST(Language, TakesEveryWordOfItsTables) {
+  int tried = 0;
+  for (const Command& command : allCommands()) {
+    if (command.verb != verbAlter || command.readName != nullptr) continue;
+    const auto head =
+        "ALTER " + std::string(spellingOf(command.object)) + (command.name.id != 0 ? "(N)" : "");
+    const Variant untyped{noWord, 0};
+    for (const Variant& variant : command.type != nullptr ? command.type->variants : std::span(&untyped, 1)) {
+      auto start = head;
+      if (variant.word != noWord)
+        start.append(" ")
+            .append(spellingOf(command.type->keyword))
+            .append("(")
+            .append(spellingOf(variant.word)) += ")";
+      for (const Clause& clause : command.clauses) {
+        if ((clause.types & variant.type) == 0) continue;
+        const Attribute attribute = attributeOf(clause);
+        const std::string keyword(spellingOf(attribute.keyword));
+        std::vector<std::string> forms;
+        if (isText(attribute.kind)) forms.push_back(keyword + "(A)");
+        if (attribute.kind == Kind::number)
+          forms.push_back(keyword + "(" + std::to_string(attribute.limits.most) + ")");
+        for (const ValueWord& value : attribute.values) {
+          const std::string word(spellingOf(value.word));
+          if (value.use <= Use::typed && value.word != clause.refusedValue && value.word != kwUDP)
+            forms.push_back(attribute.kind == Kind::flag ? word : keyword + "(" + word + ")");
+        }
+        for (const auto& form : forms) {
+          ++tried;
+          EXPECT_TRUE(has(parsed(start + " " + form), " " + std::to_string(clause.id) + "="))
+              << start << " " << form;
+        }
+      }
+    }
+  }
+  EXPECT_GT(tried, 500);
+}
+
+// ---- Responses ----
+
+std::string shown(std::int32_t command, const std::function<void(PcfWriter&)>& fill) {
+  PcfWriter response(responseHeader(command));
+  fill(response);
+  CommandServerContext context;
+  context.NoHeading = 1;
+  context.Command = command;
+  return std::string(trimmed(responseText(context, response.message())));
+}
+
+TEST(Responses, ShowIntegers) {
+  const struct {
+    std::int32_t id, value;
+    const char* text;
+    std::int32_t command = 0;
+  } cases[] = {
+      {15, -1, "MAXDEPTH(4294967295)"},
+      {300, -1, "300(4294967295)"},
+      {1016, 4, "OBJTYPE(4)"},
+      {204, -1, "SUBCOUNT(NONE)", 185},
+      {204, -1, "SUBCOUNT(4294967295)"},
+      {8, 2, ""},
+      {235, 2, "ENFORCE"},
+      {238, 1, ""},
+      {1022, 8208, "OPENOPTS(KXOO_OUTPUT,KXOO_FAIL_IF_QUIESCING)"},
+      {1022, 0, "OPENOPTS(KXOO_BIND_AS_Q_DEF)"},
+      {1228, 257, "AUTHOPTS(CUMULATIVE,ENTITY_EXPLICIT)"},
+      {1228, 257, "", 87},
+      {1086, 5, "ACTION(ADD)", 204},
+      {1086, 5, "TYPE(ADD)"},
+      {1025, 0, "TID(*)"},
+      {1302, 1296, "REQONLY(SUB)"},
+  };
+  for (const auto& row : cases)
+    EXPECT_EQ(shown(row.command, [&](PcfWriter& response) { response.integer(row.id, row.value); }),
+              row.text);
+}
+
+TEST(Responses, ShowTextsListsAndBytes) {
+  const auto text = [](std::int32_t id, const char* value, std::int32_t command = 0) {
+    return shown(command, [&](PcfWriter& response) { response.string(id, value); });
+  };
+  const auto list = [](std::int32_t id, std::vector<std::int32_t> values) {
+    return shown(0, [&](PcfWriter& response) { response.integerList(id, values); });
+  };
+  EXPECT_EQ(text(idChannelDescription, "It's   "), "DESCR(It's)");
+  EXPECT_EQ(text(idChannelDescription, ""), "DESCR( )");
+  EXPECT_EQ(text(idSubscriptionName, "a  ", 85), "SUBNAME(a  )");
+  EXPECT_EQ(text(idLdapPassword, "secret"), "LDAPPWD(********)");
+  EXPECT_EQ(text(idQueueManagerName, "QM", 87), "");
+  EXPECT_EQ(list(idSuiteB, {2, 4}), "SUITEB(128_BIT,192_BIT)");
+  EXPECT_EQ(list(idMessageCompression, {-1, 0}), "COMPMSG(NONE)");
+  EXPECT_EQ(list(3000, {1}), "");
+  const std::string_view exits[] = {"A", "B"};
+  EXPECT_TRUE(has(shown(0, [&](PcfWriter& response) { response.stringList(idSendExit, exits, 8); }),
+                  "\n           ,B)"));
+  EXPECT_EQ(shown(0, [](PcfWriter& response) { response.bytes(idAccountingToken, "\x0A\xFF"); }),
+            "PUBACCT(0AFF)");
+  EXPECT_EQ(shown(0, [](PcfWriter& response) { response.bytes(idExternalUnitOfWork, "short"); }), "");
+}
+
+TEST(Responses, TellAnUnknownFailureWithItsParameters) {
+  KXPCF header = responseHeader(commandCreateChannel);
+  header.CompCode = KXCC_FAILED;
+  header.Reason = 9999;
+  PcfWriter response(header);
+  response.integer(1012, 7);
+  response.string(3001, "NAME  ");
+  response.string(idPassword, "secret");
+  CommandServerContext context;
+  const auto text = uscFormatMessage(&context, response.message());
+  EXPECT_TRUE(text.starts_with("ZVT8101") && has(text, "9999")) << text;
+  EXPECT_TRUE(text.ends_with("\n   [1012, 7]\n   [3001, NAME]\n   [3518, ********]")) << text;
+}
+
+// ---- Without a wait interval ----
+
+TEST_F(CommandTest, ParsedCommandsAreRefused) {
+  const struct {
+    const char* text;
+    std::uint32_t flags;
+    KXHCONN connection;
+    std::int32_t result;
+    const char* messages;
+    std::int32_t returnCode;
+  } cases[] = {
+      {"PING QMGR  ", 0x2, KXHCONN_NONE, 0, "", 0},
+      {"PING QMGR", 0, 7, 0, "8101", 10},
+      {"PING QMGR", 0, KXHCONN_NONE, 4, "8118", 20},
+      {"PING X", 0, 7, 8, "8405 8426", 10},
+      {"DISPLAY CHANNEL(X) ?", 0, 7, 0, "8427", 10},
+      {"ALTER QLOCAL(X) MAXDEPTH(1000000000)", 0, 7, 8, "8412", 10},
+  };
+  for (const auto& row : cases) {
+    SCOPED_TRACE(row.text);
+    const Output output;
+    CommandRun parms{withFlags(row.flags)};
+    parms.OutStream = output.stream();
+    CommandServerContext context;
+    context.ConnectionHandle = row.connection;
+    context.Flags = contextPrints;
+    context.Parms = &parms;
+    EXPECT_EQ(uscExecuteCommand(&context, row.text), row.result);
+    parms.output = "\n" + output.text();
+    EXPECT_EQ(parms.messages(), row.messages);
+    EXPECT_EQ(parms.ReturnCode, row.returnCode);
+  }
+}
+
+}  // namespace
