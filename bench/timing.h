@@ -10,11 +10,11 @@ constexpr int callsOfARound = 20;
 
 // What one call takes, on average.
 template <typename Call>
-double secondsOf(const Call& call, int calls = callsOfARound) {
+double secondsOf(const Call& call, int times = callsOfARound) {
   using Clock = std::chrono::steady_clock;
   const auto start = Clock::now();
-  for (int i = 0; i < calls; ++i) call();
-  return std::chrono::duration<double>(Clock::now() - start).count() / calls;
+  for (int i = 0; i < times; ++i) call();
+  return std::chrono::duration<double>(Clock::now() - start).count() / times;
 }
 
 inline double median(std::vector<double> values) {
