@@ -46,8 +46,12 @@ inline void useTransport(KXCD* definition, const LinkTransport& transport) {
   if (transport.type == kx::transportLu62) fillField(definition->TpName, "QM1");
 }
 
+// Without the file of failure records, which stays open from the first one on.
 inline std::ptrdiff_t openDescriptors() {
-  return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {});
+  return std::ranges::count_if(std::filesystem::directory_iterator("/proc/self/fd"), [](const auto& entry) {
+    std::error_code closedMeanwhile;
+    return std::filesystem::read_symlink(entry, closedMeanwhile).parent_path().filename() != "errors";
+  });
 }
 
 // Links, configuration and records are the process's own.
