@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "platform/sockets/bsd_sockets.h"
+#include "platform/sockets/link_libraries.h"
 
 namespace kx {
 namespace {
@@ -17,7 +18,10 @@ constinit std::mutex registryLock;
 
 // Kept until the process ends: other threads may still load then.
 Registry& builtInLibraries() {
-  static auto& registry = *new Registry{{"wsock32", bsdSocketFunctions()}, {"ws2_32", bsdSocketFunctions()}};
+  static auto& registry = *new Registry{{"wsock32", bsdSocketFunctions()},
+                                        {"ws2_32", bsdSocketFunctions()},
+                                        {"netapi32", netbiosFunctions()},
+                                        {"wcpic32", cpicFunctions()}};
   return registry;
 }
 

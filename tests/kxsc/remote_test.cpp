@@ -48,8 +48,7 @@ TEST_F(CommandTest, TheNextConnectGoesByTheChangedTable) {
 TEST_F(CommandTest, SendExitsRunWithTheirOwnData) {
   const standin::QueueManager queueManager;
   const std::string exit = "'" KX_BUILD_DIRECTORY "/sample_channel_exits.so(scripted)'";
-  const auto closing =
-      "'" + std::to_string(KXXR_INITIALISE) + "=" + std::to_string(KXXCC_CLOSE_CHANNEL) + "'";
+  const auto closing = "'" + std::to_string(KXXR_INITIALISE) + "=" + std::to_string(KXXA_CLOSE) + "'";
   succeeds(define("WAY", wayTo(queueManager) + " SENDEXIT(" + exit + ") SENDDATA(' '," + closing + ")"));
   EXPECT_EQ(connectThroughTable(), done);
   succeeds(alter("WAY", "SENDEXIT(" + exit + "," + exit + ")"));
