@@ -67,12 +67,26 @@ std::string text(std::string_view keyword, std::size_t length) {
 TEST_F(Definitions, AreDefinedShownAlteredAndDeleted) {
   const auto output =
       succeeds(define("SHOP", "CONNAME('host(1414)') PASSWORD(abc) HBINT(7)") + "DISPLAY CHANNEL(SHOP)\n");
-  EXPECT_EQ(std::regex_replace(output, std::regex(R"(\d{4}-\d\d-\d\d\).*\d\d\.\d\d\.\d\d| +(?=\n))"), ""), R"(
+  EXPECT_EQ(std::regex_replace(output, std::regex(R"(\d{4}-\d\d-\d\d|\d\d\.\d\d\.\d\d| +(?=\n))"), ""), R"(
 Working with client channel definition table table.
 ZVT8014: The channel is now defined.
 ZVT8414: Channel definition:
    CHANNEL(SHOP)                           CHLTYPE(CLNTCONN)
-   AFFINITY(PREFERRED)                     ALTDATE(
+   AFFINITY(PREFERRED)                     ALTDATE()
+   ALTTIME()                       CERTLABL( )
+   CLNTWGHT(0)                             COMPHDR(NONE)
+   COMPMSG(NONE)                           CONNAME(host(1414))
+   DEFRECON(NO)                            DESCR( )
+   HBINT(7)                                KAINT(AUTO)
+   LOCLADDR( )                             MAXMSGL(4194304)
+   MODENAME( )                             PASSWORD(********)
+   QMNAME( )                               RCVDATA( )
+   RCVEXIT( )                              SCYDATA( )
+   SCYEXIT( )                              SENDDATA( )
+   SENDEXIT( )                             SHARECNV(10)
+   SSLCIPH( )                              SSLPEER( )
+   TPNAME( )                               TRPTYPE(TCP)
+   USERID( )
 No command had a syntax error.
 )");
   succeeds(alter("SHOP", "DESCR(new)"));

@@ -123,7 +123,7 @@ TEST(Masking, HidesTheValuesOfSecrets) {
       {"PASSWORD('abc) DESCR(x)", "PASSWORD(********"},
       {"WHERE( PASSWORD eq 'a') ALL", "WHERE( PASSWORD eq ********) ALL"},
       {"WHERE(LDAPPWD EQUALS)", "WHERE(LDAPPWD ********)"},
-      {"DESCR('PASSWORD(') PASSWORD('a)b')", "DESCR('PASSWORD(********"},
+      {"DESCR('PASSWORD(') PASSWORD('a)b')", "DESCR('PASSWORD(********)"},
       {"PASSWORD('PASSWORD(a)b') X", "PASSWORD(********) X"},
       {"CHANNEL(PASSWORD.A) PASSWORD DESCR PASSWORD( )", "CHANNEL(PASSWORD.A) PASSWORD DESCR PASSWORD( )"},
   };

@@ -1,4 +1,5 @@
 // Connects through the table that commands wrote, and commands that go to a queue manager.
+#include <kxclient/kxi_exits.h>
 #include <unistd.h>
 
 #include <random>
@@ -232,6 +233,7 @@ TEST_P(Remote, SurvivesMutatedReplies) {
 TEST(Formatter, SurvivesAnyValueOfAnyAttribute) {
   std::mt19937 random(14);
   const auto attributes = kx::allAttributes();
+  const kx::CommandServerContext context;
   for (int round = 0; round < 10 * garbageRounds(); ++round) {
     const auto id = attributes[static_cast<std::size_t>(round) % attributes.size()].id;
     std::vector<std::int32_t> numbers(random() % 40);
@@ -245,7 +247,7 @@ TEST(Formatter, SurvivesAnyValueOfAnyAttribute) {
     response.bytes(id, bytes);
     std::vector<char> message(response.message().begin(), response.message().end());
     if (round % 2 == 0) message[36 + random() % (message.size() - 36)] = static_cast<char>(random());
-    EXPECT_TRUE(kx::responseText({}, {message.data(), message.size()}).starts_with("ZVT"));
+    EXPECT_TRUE(kx::responseText(context, {message.data(), message.size()}).starts_with("ZVT"));
   }
 }
 

@@ -223,7 +223,7 @@ constexpr ValueWord trptypeWords[] = {{kwLU62, 1},
                                       {kwSPX, 4},
                                       {kwUDP, 6, Use::typed},
                                       {kwALL, -1, Use::restricting}};
-constexpr ValueWord putautWords[] = {{kwDEF, 1}, {kwCTX, 2}, {kwONLYMCA, 3}};
+constexpr ValueWord putautWords[] = {{kwDEF, 1}, {kwCTX, 2}, {kwONLYMCA, 3, Use::shown}};
 constexpr ValueWord chltypeWords[] = {{kwSDR, 1},
                                       {kwSVR, 2},
                                       {kwRCVR, 3},
@@ -246,7 +246,7 @@ constexpr ValueWord channelStatusWords[] = {{kwINACTIVE, 0},     {kwBINDING, 1},
 constexpr ValueWord mcastatWords[] = {{kwNotRunning, 0}, {kwRUNNING, 3}};
 constexpr ValueWord npmspeedWords[] = {{kwNORMAL, 1}, {kwFAST, 2}};
 constexpr ValueWord automatic[] = {{kwAUTO, -1}};
-constexpr ValueWord sslcauthWords[] = {{kwREQUIRED, 0}, {kwOPTIONAL, 1}, {kwNEVER, 2}};
+constexpr ValueWord sslcauthWords[] = {{kwREQUIRED, 0}, {kwOPTIONAL, 1}, {kwNEVER, 2, Use::shown}};
 constexpr ValueWord comphdrWords[] = {{kwNONE, 0}, {kwSYSTEM, 8}};
 constexpr ValueWord compmsgWords[] = {
     {kwNONE, 0}, {kwRLE, 1}, {kwZLIBFAST, 2}, {kwZLIBHIGH, 4}, {kwANY, 268435455}};
