@@ -185,7 +185,8 @@ std::optional<SocketAddress> vyrGetAddrInfo(std::string_view host, std::string_v
     if (result->ai_family != AF_INET && result->ai_family != AF_INET6) continue;
     if (hints.family != AF_UNSPEC && result->ai_family != hints.family) continue;
     SocketAddress address;
-    std::memcpy(&address.ipv6, result->ai_addr, std::min<std::size_t>(result->ai_addrlen, sizeof address.ipv6));
+    std::memcpy(&address.ipv6, result->ai_addr,
+                std::min<std::size_t>(result->ai_addrlen, sizeof address.ipv6));
     return address;
   }
   return failure(0, formatted(" getaddrinfo failed? for _%s_%s_ (error=%s)\n", shown(node), shown(port),

@@ -42,13 +42,16 @@ void checkIdentity(std::span<const vyrNetworkIf> entries, std::size_t index, Fin
   const bool own = entry.header.marker == VYR_STRUCT_MARKER_INTERNAL;
   if (!own && entry.header.marker != VYR_STRUCT_MARKER)
     return findings.add(structureNotInitialised, nameOf(index, ""), "check_config_net_ifs");
-  if (entry.network_interface == nullptr) findings.add(messages::textMissing, nameOf(index, ".network_interface"));
+  if (entry.network_interface == nullptr)
+    findings.add(messages::textMissing, nameOf(index, ".network_interface"));
 
   const std::int32_t lowest = own ? Limits::min() : 1, highest = own ? -1 : Limits::max();
   if (entry.net_if_id < lowest || entry.net_if_id > highest)
-    return findings.add(messages::valueOutOfRange, nameOf(index, ".net_if_id"), entry.net_if_id, lowest, highest);
+    return findings.add(messages::valueOutOfRange, nameOf(index, ".net_if_id"), entry.net_if_id, lowest,
+                        highest);
   for (std::size_t earlier = 0; earlier < index; ++earlier)
-    if (entries[earlier].net_if_id == entry.net_if_id) findings.add(messages::interfaceIdRepeated, earlier, index);
+    if (entries[earlier].net_if_id == entry.net_if_id)
+      findings.add(messages::interfaceIdRepeated, earlier, index);
 }
 
 void checkProtocol(int ofEntry, std::size_t index, int ofInstance, int ipVersion, Findings& findings) {

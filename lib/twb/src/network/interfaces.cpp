@@ -90,13 +90,17 @@ constexpr AddressKind addressKinds[] = {
 };
 
 const AddressKind& kindOf(const VyrAddr& address) {
-  return addressKinds[address.length == ipv4Length ? 0 : is_ipv6_linklocal(address) ? 1 : is_ipv6_sitelocal(address) ? 2 : 3];
+  return addressKinds[address.length == ipv4Length ? 0
+                      : is_ipv6_linklocal(address) ? 1
+                      : is_ipv6_sitelocal(address) ? 2
+                                                   : 3];
 }
 
 // "3" and "3/24" are index 3, "3a" is none. No digits at all are 0.
 std::optional<std::uint32_t> indexIn(std::string_view text) {
   const auto digits = text.substr(0, text.find_first_not_of("0123456789"));
-  if (digits.size() < text.size() && std::strchr("\t\n %/", text[digits.size()]) == nullptr) return std::nullopt;
+  if (digits.size() < text.size() && std::strchr("\t\n %/", text[digits.size()]) == nullptr)
+    return std::nullopt;
   std::uint32_t index = digits.empty() ? 0 : std::numeric_limits<std::uint32_t>::max();
   std::from_chars(digits.data(), digits.data() + digits.size(), index);
   return index;
@@ -119,8 +123,9 @@ bool readWish(std::string_view given, Wish& wish, NetworkError& error, const Vyr
   vyr_log_text(record, " Checking whether |{0}| is an address\n", text);
   if ((wish.address = string_to_addr(AF_UNSPEC, text))) {
     if (wish.family != AF_UNSPEC && wish.family != wish.address.family())
-      return error.set(wrongIpVersion, formatted(" Required interface (%s) is inconsistent with required IPversion (%s)",
-                                                 text.c_str(), wish.family == AF_INET ? "IPv4" : "IPv6"));
+      return error.set(wrongIpVersion,
+                       formatted(" Required interface (%s) is inconsistent with required IPversion (%s)",
+                                 text.c_str(), wish.family == AF_INET ? "IPv4" : "IPv6"));
     wish.chosenBy = ChosenBy::address;
     vyr_log_text(record, kindOf(wish.address).wanted, text);
     return true;
@@ -156,7 +161,8 @@ bool adapterFits(const Adapter& adapter, const Wish& wish, const VyrLogRecord& r
     return drop(record, "drop_place_1: name mismatch: _{0}_{1}_\n", wish.name, adapter.name);
   if (wish.index != 0 && adapter.index != wish.index)
     return drop(record, "drop_place_2: index mismatch: _{0}_{1}_{1}\n", wish.index, adapter.index);
-  if (wish.multicast && (adapter.flags & IFF_MULTICAST) == 0) return drop(record, "drop_place_3: flags mismatch\n");
+  if (wish.multicast && (adapter.flags & IFF_MULTICAST) == 0)
+    return drop(record, "drop_place_3: flags mismatch\n");
   if (!wish.loopback && (adapter.flags & IFF_LOOPBACK) != 0)
     return drop(record, "drop_place_3.1: this is a loopback NI!\n");
   if ((adapter.flags & up) != up) return drop(record, "drop_place_3.2: this NI is not Up!\n");
@@ -199,8 +205,9 @@ bool if_check_candidate(VyrIfInfo& candidate, const Adapter& adapter, const Wish
 
 void finish(VyrIfInfo& chosen, std::string_view text, const Wish& wish, const VyrLogRecord& record) {
   chosen.chosenBy = wish.chosenBy;
-  chosen.addressText = vyr_addr_family(text) != AF_UNSPEC ? std::string(text)
-                                                          : vyr_ntop(chosen.ipv4 ? chosen.ipv4 : chosen.bestIpv6());
+  chosen.addressText = vyr_addr_family(text) != AF_UNSPEC
+                           ? std::string(text)
+                           : vyr_ntop(chosen.ipv4 ? chosen.ipv4 : chosen.bestIpv6());
   vyr_log_text(record, " vyrGetLocalIf: chosen NIC:\n");
   vyr_log_text(record, "          name: {0}\n", chosen.name);
   vyr_log_text(record, "          index: {0}\n", chosen.index);
@@ -213,9 +220,12 @@ void finish(VyrIfInfo& chosen, std::string_view text, const Wish& wish, const Vy
 
 InterfaceChoice vyrGetLocalIf(std::string_view text, bool multicastRequired, int ipVersion,
                               NetworkError& error, const VyrLogRecord& record) {
-  vyr_log_text(record, "vyrGetLocalIf: entering get_local_if...{0} uib 0\n", text.data() != nullptr ? text : "nil");
+  vyr_log_text(record, "vyrGetLocalIf: entering get_local_if...{0} uib 0\n",
+               text.data() != nullptr ? text : "nil");
   error.set(0, "_not_set_yet_");
-  Wish wish{.family = ipVersion == VYR_IPver_IPv4 ? AF_INET : ipVersion == VYR_IPver_IPv6 ? AF_INET6 : AF_UNSPEC,
+  Wish wish{.family = ipVersion == VYR_IPver_IPv4   ? AF_INET
+                      : ipVersion == VYR_IPver_IPv6 ? AF_INET6
+                                                    : AF_UNSPEC,
             .bothFamilies = ipVersion == VYR_IPver_BOTH,
             .multicast = multicastRequired};
   if (!readWish(text, wish, error, record)) return {};
@@ -223,7 +233,8 @@ InterfaceChoice vyrGetLocalIf(std::string_view text, bool multicastRequired, int
   InterfaceChoice choice;
   for (const Adapter& adapter : listAdapters(wish.family, record)) {
     VyrIfInfo candidate = candidateFrom(adapter);
-    if (!adapterFits(adapter, wish, record) || !if_check_candidate(candidate, adapter, wish, record)) continue;
+    if (!adapterFits(adapter, wish, record) || !if_check_candidate(candidate, adapter, wish, record))
+      continue;
     choice.push_back(std::move(candidate));
     if (wish.chosenBy != ChosenBy::all) break;
   }

@@ -53,8 +53,9 @@ inline VyrAddr anyAddress(int family) {
 
 // "SockMgm(operation):  what error 98 (EADDRINUSE)". Gives false.
 inline bool socketFailure(NetworkError& error, int code, const char* operation, std::string_view what) {
-  return error.set(code, formatted("SockMgm(%s):  %.*s error %d (%s)", operation, static_cast<int>(what.size()),
-                                   what.data(), code, errno_name(code).c_str()));
+  return error.set(code,
+                   formatted("SockMgm(%s):  %.*s error %d (%s)", operation, static_cast<int>(what.size()),
+                             what.data(), code, errno_name(code).c_str()));
 }
 
 }  // namespace kx::twb

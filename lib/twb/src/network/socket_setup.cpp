@@ -66,7 +66,8 @@ void openSide(const Setup& setup, int family) {
 
   // Else it would hear every group that anyone on the host has joined.
   if (!setOption(opened, levelOf(family), family == AF_INET6 ? IPV6_MULTICAST_ALL : IP_MULTICAST_ALL, 0)) {
-    setup.failed(family == AF_INET6 ? "setsockopt (IPV6_MULTICAST_ALL) failed with" : "setsockopt (IP_MULTICAST_ALL) failed with");
+    setup.failed(family == AF_INET6 ? "setsockopt (IPV6_MULTICAST_ALL) failed with"
+                                    : "setsockopt (IP_MULTICAST_ALL) failed with");
     return;
   }
   setup.socket.side(family).descriptor = std::move(opened);
@@ -75,7 +76,8 @@ void openSide(const Setup& setup, int family) {
 bool vyr_open_socket_fds(const Setup& setup) {
   const int version = setup.socket.ipVersion;
   if (version != VYR_IPver_IPv6) openSide(setup, AF_INET);
-  if (version == VYR_IPver_IPv6 || version == VYR_IPver_ANY || (version == VYR_IPver_BOTH && setup.socket.isOpenFor(AF_INET)))
+  if (version == VYR_IPver_IPv6 || version == VYR_IPver_ANY ||
+      (version == VYR_IPver_BOTH && setup.socket.isOpenFor(AF_INET)))
     openSide(setup, AF_INET6);
   return keepIfEnough(setup.socket);
 }
@@ -92,7 +94,8 @@ template <typename Settings>
 SocketAddress bindAddress(const Settings& settings, int family, int port) {
   const VyrAddr& given = family == AF_INET6 ? settings.bindIpv6 : settings.bindIpv4;
   const bool scoped = settings.interface != nullptr && given && given == settings.interface->linkLocal;
-  return {given ? given : anyAddress(family), static_cast<std::uint16_t>(port), scoped ? settings.interface->index : 0};
+  return {given ? given : anyAddress(family), static_cast<std::uint16_t>(port),
+          scoped ? settings.interface->index : 0};
 }
 
 bool setMulticastLoop(const Setup& setup, int family, int loop) {
@@ -161,8 +164,9 @@ bool bindSinglePort(const Setup& setup, const RecvSocketSettings& settings, int 
   const int port = settings.lowPort;
   if (port < 0 || port > highestPort || (!settings.multicast && port != settings.highPort)) return true;
   const Descriptor& descriptor = setup.socket.side(family).descriptor;
-  SocketAddress address = settings.multicast ? SocketAddress(anyAddress(family), static_cast<std::uint16_t>(port))
-                                             : bindAddress(settings, family, port);
+  SocketAddress address = settings.multicast
+                              ? SocketAddress(anyAddress(family), static_cast<std::uint16_t>(port))
+                              : bindAddress(settings, family, port);
   if (!bindTo(descriptor, address)) {
     const int code = errno;
     return socketFailure(setup.error, code, setup.operation,
@@ -197,8 +201,9 @@ bool setOutgoingInterface(const Setup& setup, int family, const VyrIfInfo& inter
 
 bool setHopLimit(const Setup& setup, int family, int hops) {
   const Descriptor& descriptor = setup.socket.side(family).descriptor;
-  if (family == AF_INET6 ? setOption(descriptor, IPPROTO_IPV6, IPV6_MULTICAST_HOPS, hops)
-                         : setOption(descriptor, IPPROTO_IP, IP_MULTICAST_TTL, static_cast<std::uint8_t>(hops)))
+  if (family == AF_INET6
+          ? setOption(descriptor, IPPROTO_IPV6, IPV6_MULTICAST_HOPS, hops)
+          : setOption(descriptor, IPPROTO_IP, IP_MULTICAST_TTL, static_cast<std::uint8_t>(hops)))
     return true;
   const int code = errno;
   return socketFailure(setup.error, code, setup.operation,
@@ -215,10 +220,12 @@ bool setUpSendSide(const Setup& setup, const SendSocketSettings& settings, int f
     return setup.failed(family == AF_INET6 ? "ipv6 bind failed with" : "ipv4 bind failed with");
   if (settings.multicast) {
     if (!setMulticastLoop(setup, family, settings.multicastLoop)) return false;
-    if (settings.interface != nullptr && !setOutgoingInterface(setup, family, *settings.interface)) return false;
+    if (settings.interface != nullptr && !setOutgoingInterface(setup, family, *settings.interface))
+      return false;
     if (!setHopLimit(setup, family, settings.hopLimit)) return false;
   }
-  if (settings.routerAlert && family == AF_INET && !setOption(descriptor, IPPROTO_IP, IP_OPTIONS, routerAlert))
+  if (settings.routerAlert && family == AF_INET &&
+      !setOption(descriptor, IPPROTO_IP, IP_OPTIONS, routerAlert))
     return setup.failed("Failed to set route alert option,");
   // Every raw socket gets a copy of every packet, and nobody reads this one.
   if (setup.socket.carrier == Carrier::rawIp) setBufferSize(descriptor, SO_RCVBUF, 1);
@@ -236,11 +243,13 @@ int changeMembership(VyrSocket& socket, const VyrAddr& group, const VyrIfInfo& i
   bool changed;
   if (group.family() == AF_INET6) {
     const ipv6_mreq request{address.ipv6.sin6_addr, interface.index};
-    changed = setOption(socket.ipv6.descriptor, IPPROTO_IPV6, join ? IPV6_JOIN_GROUP : IPV6_LEAVE_GROUP, request);
+    changed =
+        setOption(socket.ipv6.descriptor, IPPROTO_IPV6, join ? IPV6_JOIN_GROUP : IPV6_LEAVE_GROUP, request);
   } else {
     const ip_mreqn request{address.ipv4.sin_addr, SocketAddress(interface.ipv4, 0).ipv4.sin_addr,
                            static_cast<int>(interface.index)};
-    changed = setOption(socket.ipv4.descriptor, IPPROTO_IP, join ? IP_ADD_MEMBERSHIP : IP_DROP_MEMBERSHIP, request);
+    changed =
+        setOption(socket.ipv4.descriptor, IPPROTO_IP, join ? IP_ADD_MEMBERSHIP : IP_DROP_MEMBERSHIP, request);
   }
   return changed ? 0 : errno;
 }
@@ -268,8 +277,9 @@ bool vyrCreateRecvSocket(VyrSocket& socket, SegmentSettings settings, Logger log
   socket.carrier = Carrier::sharedMemory;
   socket.region = SHM_alloc(settings, logger, &error.code);
   if (socket.region == nullptr)
-    return error.set(error.code, formatted("SockMgm(vyrCreateRecvSocket): failed to connect to shared memory |%s|.",
-                                           settings.name != nullptr ? settings.name : "(null)"));
+    return error.set(error.code,
+                     formatted("SockMgm(vyrCreateRecvSocket): failed to connect to shared memory |%s|.",
+                               settings.name != nullptr ? settings.name : "(null)"));
   socket.ipv4.bufferSize = static_cast<std::int32_t>(SHM_size(*socket.region));
   return true;
 }
@@ -290,7 +300,8 @@ bool vyrJoinGroup(VyrSocket& socket, const VyrAddr& group, std::span<const VyrIf
   int lastError = 0;
   for (const VyrIfInfo& interface : interfaces) {
     if (group.family() == AF_INET6 ? !interface.hasIpv6() : !interface.ipv4) continue;
-    if (const int code = changeMembership(socket, group, interface, Membership::join); code != 0) lastError = code;
+    if (const int code = changeMembership(socket, group, interface, Membership::join); code != 0)
+      lastError = code;
   }
   return lastError == 0 || socketFailure(error, lastError, "vyrJoinGroup", "JoinGroup failed with");
 }

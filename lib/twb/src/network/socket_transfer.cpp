@@ -34,7 +34,8 @@ bool isClosing(const VyrSocket& socket) {
 }
 
 void tracePacket(int direction, const void* packet, std::size_t length) {
-  if (traceIsOn()) xtr_comm2(direction, packet, std::min(length, tracedPacketBytes), nullptr, nullptr, nullptr);
+  if (traceIsOn())
+    xtr_comm2(direction, packet, std::min(length, tracedPacketBytes), nullptr, nullptr, nullptr);
 }
 
 // ---- Sending ----
@@ -42,7 +43,8 @@ void tracePacket(int direction, const void* packet, std::size_t length) {
 // 0 or an errno value.
 int vyr_sendto(int descriptor, const SocketAddress& destination, const void* packet, std::size_t length) {
   const FunctionTrace trace(componentCommunications, traceSendTo);
-  if (sendto(descriptor, packet, length, MSG_DONTWAIT | MSG_NOSIGNAL, &destination.any, destination.length()) < 0)
+  if (sendto(descriptor, packet, length, MSG_DONTWAIT | MSG_NOSIGNAL, &destination.any,
+             destination.length()) < 0)
     return errno;
   tracePacket(segmentSent, packet, length);
   return 0;
@@ -80,7 +82,11 @@ int sendToSegment(VyrSocket& socket, const SocketAddress& destination, const voi
                   NetworkError& error) {
   const int result = SHM_write(*destination.region, packet, length, [&socket] { return isClosing(socket); });
   if (result >= 0) return result;
-  return sendFailure(destination, SHM_is_unusable(*destination.region) ? ENOTRECOVERABLE : isClosing(socket) ? ECANCELED : EMSGSIZE, error);
+  return sendFailure(destination,
+                     SHM_is_unusable(*destination.region) ? ENOTRECOVERABLE
+                     : isClosing(socket)                  ? ECANCELED
+                                                          : EMSGSIZE,
+                     error);
 }
 
 // ---- Receiving ----
@@ -97,7 +103,8 @@ int vyr_recvfrom(int descriptor, const Target& target) {
   const FunctionTrace trace(componentCommunications, traceRecvFrom);
   target.source = {};
   socklen_t addressLength = sizeof target.source.ipv6;
-  const ssize_t length = recvfrom(descriptor, target.buffer, target.size, MSG_DONTWAIT, &target.source.any, &addressLength);
+  const ssize_t length =
+      recvfrom(descriptor, target.buffer, target.size, MSG_DONTWAIT, &target.source.any, &addressLength);
   if (length < 0) return errno == EAGAIN || errno == EINTR ? 0 : -errno;
   if (length > 0) tracePacket(segmentReceived, target.buffer, static_cast<std::size_t>(length));
   return static_cast<int>(length);
@@ -110,7 +117,8 @@ struct Look {
   bool idle = false;     // some descriptor works, and had no packet
 };
 
-void lookForPacket(VyrSocket& socket, const Target& target, const char* operation, NetworkError& error, Look& look) {
+void lookForPacket(VyrSocket& socket, const Target& target, const char* operation, NetworkError& error,
+                   Look& look) {
   for (const bool ipv6 : {socket.ipv6First, !socket.ipv6First}) {
     const int family = ipv6 ? AF_INET6 : AF_INET;
     const Descriptor& descriptor = socket.side(family).descriptor;
@@ -198,8 +206,9 @@ int receiveFromAny(std::span<VyrSocket* const> sockets, const Target& target, co
 int vyrSendPacket(VyrSocket& socket, const SocketAddress& destination, const void* packet, std::size_t length,
                   NetworkError& error) {
   FunctionTrace trace(componentCommunications, traceSendPacket);
-  return trace.result(destination.region != nullptr ? sendToSegment(socket, destination, packet, length, error)
-                                                    : sendDatagram(socket, destination, packet, length, error));
+  return trace.result(destination.region != nullptr
+                          ? sendToSegment(socket, destination, packet, length, error)
+                          : sendDatagram(socket, destination, packet, length, error));
 }
 
 int vyrRecvPacket(VyrSocket& socket, SocketAddress& source, void* buffer, std::size_t size,

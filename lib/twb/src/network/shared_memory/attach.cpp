@@ -74,12 +74,16 @@ std::string describeConflict(std::uint32_t wanted, std::uint32_t found) {
   const std::uint32_t differing = wanted ^ found;
   std::string text;
   if (differing & versionBits)
-    text += formatted("Version(%d!=%d) ", static_cast<int>(wanted & versionBits), static_cast<int>(found & versionBits));
-  for (const auto& [bit, name] : {std::pair{bitModeBit, "Bitmode"}, {unicastBit, "IS_UNICAST"},
-                                  {reliabilityBit, "Reliability"}, {infiniBandBit, "USEIB"}})
+    text += formatted("Version(%d!=%d) ", static_cast<int>(wanted & versionBits),
+                      static_cast<int>(found & versionBits));
+  for (const auto& [bit, name] : {std::pair{bitModeBit, "Bitmode"},
+                                  {unicastBit, "IS_UNICAST"},
+                                  {reliabilityBit, "Reliability"},
+                                  {infiniBandBit, "USEIB"}})
     if (differing & bit) text += formatted("%s(%u) ", name, wanted & bit);
   if (differing & policyBits)
-    text += formatted("fault_detection(%u!=%u) ", (wanted & policyBits) >> policyShift, (found & policyBits) >> policyShift);
+    text += formatted("fault_detection(%u!=%u) ", (wanted & policyBits) >> policyShift,
+                      (found & policyBits) >> policyShift);
   return text.empty() ? formatted("Bit diff is 0x%x", differing) : text;
 }
 
@@ -159,7 +163,8 @@ bool mapAsItIs(const Attachment& attachment, SharedObject& object, std::size_t l
   struct stat status;
   if (fstat(object.descriptor.get(), &status) != 0) return attachment.callFailed("fstat", errno);
   const auto size = static_cast<std::size_t>(status.st_size);
-  return size >= leastSize ? map(attachment, object, size) : attachment.refuse(VYR_ERR_INTERNAL, messages::unusable);
+  return size >= leastSize ? map(attachment, object, size)
+                           : attachment.refuse(VYR_ERR_INTERNAL, messages::unusable);
 }
 
 bool passGate(const Attachment& attachment) {
@@ -184,7 +189,8 @@ bool initialise(SharedLock& lock) {
 // Objects outlive their users, so whatever they hold is left over.
 bool startAfresh(const Attachment& attachment) {
   VyrShmRegion& region = attachment.region;
-  if (!openOwn(attachment, region.ringObject, O_CREAT) || !mapAfresh(attachment, region.ringObject, attachment.size) ||
+  if (!openOwn(attachment, region.ringObject, O_CREAT) ||
+      !mapAfresh(attachment, region.ringObject, attachment.size) ||
       !mapAfresh(attachment, region.lockObject, sizeof(SegmentLocks)))
     return false;
   if (!initialise(region.locks().writer) || !std::ranges::all_of(region.locks().readers, initialise))
@@ -203,23 +209,28 @@ bool startAfresh(const Attachment& attachment) {
 
 bool joinOthers(const Attachment& attachment) {
   VyrShmRegion& region = attachment.region;
-  if (!openOwn(attachment, region.ringObject, 0) || !mapAsItIs(attachment, region.ringObject, sizeof(SegmentHeader)) ||
+  if (!openOwn(attachment, region.ringObject, 0) ||
+      !mapAsItIs(attachment, region.ringObject, sizeof(SegmentHeader)) ||
       !mapAsItIs(attachment, region.lockObject, sizeof(SegmentLocks)))
     return false;
 
   const std::uint32_t wanted = configurationOf(region), found = region.header().configuration;
   if (found != wanted)
-    return attachment.refuse(((wanted ^ found) & (unicastBit | infiniBandBit)) != 0 ? VYR_ERR_BAD_PARAMETER : VYR_ERR_INTERNAL,
-                             messages::configurationDiffers, region.name, describeConflict(wanted, found));
+    return attachment.refuse(
+        ((wanted ^ found) & (unicastBit | infiniBandBit)) != 0 ? VYR_ERR_BAD_PARAMETER : VYR_ERR_INTERNAL,
+        messages::configurationDiffers, region.name, describeConflict(wanted, found));
   if (const std::uint32_t size = region.header().size; size != attachment.size)
-    return attachment.refuse(VYR_ERR_BAD_PARAMETER, messages::sizeDiffers, region.name, attachment.size, size);
+    return attachment.refuse(VYR_ERR_BAD_PARAMETER, messages::sizeDiffers, region.name, attachment.size,
+                             size);
   if (region.ringObject.size != attachment.size || SHM_is_unusable(region))
     return attachment.refuse(VYR_ERR_INTERNAL, messages::unusable);
   return true;
 }
 
 bool becomeTheOnlyReader(const Attachment& attachment) {
-  const auto tryToLock = [&] { return setByteLock(attachment.region.lockObject, Byte::unicastReader, F_WRLCK); };
+  const auto tryToLock = [&] {
+    return setByteLock(attachment.region.lockObject, Byte::unicastReader, F_WRLCK);
+  };
   if (tryToLock()) return true;
   std::this_thread::sleep_for(std::chrono::milliseconds(10));
   if (tryToLock()) return true;
@@ -235,7 +246,8 @@ bool attach(const Attachment& attachment, bool reader) {
   if (!(isAlone(region.lockObject) ? startAfresh(attachment) : joinOthers(attachment))) return false;
   if (reader && region.unicast && !becomeTheOnlyReader(attachment)) return false;
   if (!enterRing(region, reader)) return attachment.refuse(VYR_ERR_INTERNAL, messages::unusable);
-  return (setByteLock(region.lockObject, Byte::presence, F_RDLCK) && setByteLock(region.lockObject, Byte::gate, F_UNLCK)) ||
+  return (setByteLock(region.lockObject, Byte::presence, F_RDLCK) &&
+          setByteLock(region.lockObject, Byte::gate, F_UNLCK)) ||
          attachment.callFailed("fcntl", errno);
 }
 
@@ -247,12 +259,14 @@ SharedObject::~SharedObject() {
 
 VyrShmRegion::~VyrShmRegion() {
   if (!lockObject.descriptor || inForkedProcess()) return;
-  if (setByteLock(lockObject, Byte::gate, F_WRLCK, F_OFD_SETLKW) && isLinked(lockObject) && isAlone(lockObject)) {
+  if (setByteLock(lockObject, Byte::gate, F_WRLCK, F_OFD_SETLKW) && isLinked(lockObject) &&
+      isAlone(lockObject)) {
     if (ringObject.descriptor) shm_unlink(ringObject.path.c_str());
     shm_unlink(lockObject.path.c_str());
   }
   // Not left to the close: a program that is just being started may still share the descriptor.
-  for (const Byte byte : {Byte::presence, Byte::unicastReader, Byte::gate}) setByteLock(lockObject, byte, F_UNLCK);
+  for (const Byte byte : {Byte::presence, Byte::unicastReader, Byte::gate})
+    setByteLock(lockObject, byte, F_UNLCK);
 }
 
 std::shared_ptr<VyrShmRegion> SHM_alloc(const SegmentSettings& settings, Logger logger, int* error) {
@@ -267,7 +281,8 @@ std::shared_ptr<VyrShmRegion> SHM_alloc(const SegmentSettings& settings, Logger 
   region->faultPolicy = settings.faultPolicy;
   region->lockObject.path = pathOf("/kx.locks.", region->name);
   region->ringObject.path = pathOf("/kx.ring.", region->name);
-  return attach({*region, segmentSizeFor(settings.ringSize), logger, error}, settings.reader) ? region : nullptr;
+  return attach({*region, segmentSizeFor(settings.ringSize), logger, error}, settings.reader) ? region
+                                                                                              : nullptr;
 }
 
 bool SHM_is_unicast(const VyrShmRegion& region) {

@@ -1,7 +1,7 @@
 // The two objects behind a segment, and one participant's view of them.
 //
-// "/kx.ring.N" is the header and the ring. Other processes write it and may die at any point, so every length,
-// offset and index is read once and checked before it is used. "/kx.locks.N" holds the locks.
+// "/kx.ring.N" is the header and the ring. Other processes write it and may die at any point, so every
+// length, offset and index is read once and checked before it is used. "/kx.locks.N" holds the locks.
 //
 // Lock order: the gate, the writer lock, the reader locks in slot order.
 #pragma once
@@ -105,7 +105,9 @@ struct VyrShmRegion {
 
   SegmentHeader& header() const { return *static_cast<SegmentHeader*>(ringObject.base); }
   SegmentLocks& locks() const { return *static_cast<SegmentLocks*>(lockObject.base); }
-  std::uint8_t* at(std::uint32_t offset) const { return static_cast<std::uint8_t*>(ringObject.base) + offset; }
+  std::uint8_t* at(std::uint32_t offset) const {
+    return static_cast<std::uint8_t*>(ringObject.base) + offset;
+  }
   std::uint32_t ringEnd() const { return static_cast<std::uint32_t>(ringObject.size - sizeof(LengthWord)); }
   std::uint32_t ringBytes() const { return ringEnd() - ringStart; }
 };

@@ -42,7 +42,8 @@ void sleepOneSlice(VyrShmRegion& region) {
   auto& event = region.locks().dataEvent;
   const std::uint32_t announced = event.fetch_or(1) | 1;
   const timespec slice{0, std::chrono::nanoseconds(longestWaitSlice).count()};
-  if (!hasNews(region) && region.active) syscall(SYS_futex, &event, FUTEX_WAIT, announced, &slice, nullptr, 0);
+  if (!hasNews(region) && region.active)
+    syscall(SYS_futex, &event, FUTEX_WAIT, announced, &slice, nullptr, 0);
 }
 
 // False when the reader must stop.
@@ -89,7 +90,8 @@ class Holds {
 bool Holds::take(SharedLock& lock) {
   constexpr int quickTries = 200;
   int result;
-  for (int tries = 0; (result = pthread_mutex_trylock(&lock.mutex)) == EBUSY; tries = std::min(tries + 1, 1000)) {
+  for (int tries = 0; (result = pthread_mutex_trylock(&lock.mutex)) == EBUSY;
+       tries = std::min(tries + 1, 1000)) {
     if (tries < quickTries) continue;
     if (!region_.active || mustStop(stop_)) return false;
     std::this_thread::sleep_for(std::chrono::microseconds(tries - quickTries + 1));
@@ -211,7 +213,8 @@ bool makeRoom(VyrShmRegion& region, std::uint32_t room) {
   header.freeBytes += header.givenBack.exchange(0);
   const std::uint32_t needed = std::max(room, region.ringBytes() / ringSlots);
   for (std::uint32_t steps = 0; header.freeBytes < needed; ++steps)
-    if (steps > needed || !(region.unicast ? dropOldestPacket(region) : takeBackOldestSlot(region))) return false;
+    if (steps > needed || !(region.unicast ? dropOldestPacket(region) : takeBackOldestSlot(region)))
+      return false;
   return header.freeBytes <= region.ringBytes();
 }
 
@@ -246,7 +249,8 @@ bool writePacket(VyrShmRegion& region, const std::uint8_t* packet, LengthWord le
   if (!takeWriterLock(region, holds)) return false;
 
   const std::uint32_t offset = header.writeOffset.load(relaxed);
-  if (!isInRing(region, offset) || header.freeBytes.load(relaxed) > region.ringBytes()) return markUnusable(region);
+  if (!isInRing(region, offset) || header.freeBytes.load(relaxed) > region.ringBytes())
+    return markUnusable(region);
   const Place place = placeAt(region, offset, length);
   if (header.freeBytes.load(relaxed) < place.room()) {
     if (!shutReadersOut(region, holds)) return false;
@@ -339,7 +343,8 @@ int SHM_write(VyrShmRegion& region, const void* packet, std::size_t length, cons
   if (packet == nullptr) return -1;
   if (length == 0) return 0;
   if (!fitsRing(region, length) || length > INT_MAX) return -1;
-  const bool written = writePacket(region, static_cast<const std::uint8_t*>(packet), static_cast<LengthWord>(length), stop);
+  const bool written =
+      writePacket(region, static_cast<const std::uint8_t*>(packet), static_cast<LengthWord>(length), stop);
   wakeReaders(region);
   return written ? static_cast<int>(length) : -1;
 }

@@ -35,7 +35,8 @@ Bytes unreadBytes(const VyrTcpConn& connection) {
 // When memory is short, fewer packets will do.
 bool haveReadBuffer(VyrTcpConn& connection, std::size_t packetSize) {
   auto& input = connection.input;
-  for (std::size_t size = packetsInAReadBuffer * packetSize; input.bytes == nullptr && size >= packetSize; size = size * 7 / 8) {
+  for (std::size_t size = packetsInAReadBuffer * packetSize; input.bytes == nullptr && size >= packetSize;
+       size = size * 7 / 8) {
     input.bytes.reset(new (std::nothrow) std::uint8_t[size]);
     input.capacity = size;
   }
@@ -59,7 +60,8 @@ void logOversized(Logger logger, const VyrTcpConn& connection, std::size_t lengt
   if (beyondBuffer)
     vyr_log(logger, messages::packetBeyondBuffer, connection.text, capacity, length);
   else
-    vyr_log(logger, messages::oversizedPacket, connection.text, std::bit_cast<std::uint64_t>(connection.key), packetSize, length);
+    vyr_log(logger, messages::oversizedPacket, connection.text, std::bit_cast<std::uint64_t>(connection.key),
+            packetSize, length);
 
   const LogMessage& dump = beyondBuffer ? messages::packetBeyondBufferDump : messages::oversizedPacketDump;
   if (vyr_log_is_enabled(logger, dump))
@@ -71,7 +73,8 @@ void logOversized(Logger logger, const VyrTcpConn& connection, std::size_t lengt
 int receiveMore(VyrSocket& socket, VyrTcpConn& connection) {
   auto& input = connection.input;
   ++socket.receiveCalls;
-  const ssize_t received = recv(connection.descriptor.get(), &input.bytes[input.filled], input.capacity - input.filled, MSG_DONTWAIT);
+  const ssize_t received = recv(connection.descriptor.get(), &input.bytes[input.filled],
+                                input.capacity - input.filled, MSG_DONTWAIT);
   if (received > 0) {
     input.filled += static_cast<std::size_t>(received);
     return 1;
@@ -80,7 +83,8 @@ int receiveMore(VyrSocket& socket, VyrTcpConn& connection) {
   if (received < 0)
     vyr_log(socket.tcp->settings.logger, messages::receiveFailed, connection.text, errno);
   else
-    vyr_log(socket.tcp->settings.logger, messages::closedByPeer, connection.text, input.capacity, input.filled);
+    vyr_log(socket.tcp->settings.logger, messages::closedByPeer, connection.text, input.capacity,
+            input.filled);
   return -1;
 }
 
@@ -90,8 +94,10 @@ int receiveMore(VyrSocket& socket, VyrTcpConn& connection) {
 TcpSendResult sendSome(VyrTcpConn& connection, Bytes& bytes) {
   if (connection.invalid != 0) return {TcpSendResult::failed, EPIPE};
   if (bytes.empty()) return {TcpSendResult::sent};
-  const ssize_t sent = send(connection.descriptor.get(), bytes.data(), bytes.size(), MSG_DONTWAIT | MSG_NOSIGNAL);
-  if (sent < 0) return {errno == EAGAIN || errno == EINTR ? TcpSendResult::pending : TcpSendResult::failed, errno};
+  const ssize_t sent =
+      send(connection.descriptor.get(), bytes.data(), bytes.size(), MSG_DONTWAIT | MSG_NOSIGNAL);
+  if (sent < 0)
+    return {errno == EAGAIN || errno == EINTR ? TcpSendResult::pending : TcpSendResult::failed, errno};
   bytes = bytes.subspan(static_cast<std::size_t>(sent));
   return {bytes.empty() ? TcpSendResult::sent : TcpSendResult::pending, 0, sent > 0};
 }
@@ -118,8 +124,8 @@ const char* tcp_event_name(TcpEvent event) {
 }
 
 std::string describeConnection(const VyrTcpConn& connection, std::string_view host, std::uint16_t port) {
-  return to_hex_string(connection.key.data(), connection.key.size()) + (connection.outgoing ? " -> " : " <- ") +
-         std::string(host) + "|" + std::to_string(port);
+  return to_hex_string(connection.key.data(), connection.key.size()) +
+         (connection.outgoing ? " -> " : " <- ") + std::string(host) + "|" + std::to_string(port);
 }
 
 int extractPacket(VyrSocket& socket, VyrTcpConn& connection, void* buffer, std::size_t size) {

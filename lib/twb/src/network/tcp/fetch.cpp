@@ -33,8 +33,10 @@ void chooseWhatToWatch(VyrTcpHandler& handler) {
   const bool accepting = std::chrono::steady_clock::now() >= handler.acceptAgainAt;
   auto& watched = handler.watched;
   watched.assign(1, {handler.wakeUp.get(), POLLIN, 0});
-  for (const Descriptor& listener : handler.listeners) watched.push_back({accepting ? listener.get() : -1, POLLIN, 0});
-  for (const auto& attempt : handler.attempts) watched.push_back({attempt.connection->descriptor.get(), POLLOUT, 0});
+  for (const Descriptor& listener : handler.listeners)
+    watched.push_back({accepting ? listener.get() : -1, POLLIN, 0});
+  for (const auto& attempt : handler.attempts)
+    watched.push_back({attempt.connection->descriptor.get(), POLLOUT, 0});
 
   handler.watchedConnections.clear();
   const std::lock_guard hold(handler.readyLock);
@@ -127,7 +129,8 @@ void giveBack(VyrSocket& socket, const TcpConnection& connection, int result) {
     if (std::exchange(connection->emptyReads, 0) > 0) ++socket.waits;
   }
   connection->queued = false;
-  if (result > 0 || (result == 0 && ++connection->emptyReads < socket.poll.spinCount)) enqueue(handler, connection);
+  if (result > 0 || (result == 0 && ++connection->emptyReads < socket.poll.spinCount))
+    enqueue(handler, connection);
   tellOthers(handler);
 }
 

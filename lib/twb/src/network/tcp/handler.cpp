@@ -35,7 +35,8 @@ void notify(const TcpConnection& connection, TcpEvent event, std::string_view re
 // ---- Becoming established ----
 
 void setNoDelay(const VyrTcpHandler& handler, const Descriptor& descriptor) {
-  if (!setOption(descriptor, IPPROTO_TCP, TCP_NODELAY, 1)) vyr_log(handler.settings.logger, messages::noDelayFailed, errno);
+  if (!setOption(descriptor, IPPROTO_TCP, TCP_NODELAY, 1))
+    vyr_log(handler.settings.logger, messages::noDelayFailed, errno);
 }
 
 void setKey(VyrTcpConn& connection) {
@@ -44,7 +45,8 @@ void setKey(VyrTcpConn& connection) {
   const struct {
     std::uint32_t address;
     std::uint16_t port, family;
-  } key{address.length == ipv4Length ? end.ipv4.sin_addr.s_addr : htonl(fnv1a_hash(address.bytes.data(), ipv6Length)),
+  } key{address.length == ipv4Length ? end.ipv4.sin_addr.s_addr
+                                     : htonl(fnv1a_hash(address.bytes.data(), ipv6Length)),
         htons(end.port()), htons(static_cast<std::uint16_t>(familyNumber(end.family())))};
   static_assert(sizeof key == sizeof connection.key);
   std::memcpy(connection.key.data(), &key, sizeof key);
@@ -63,7 +65,8 @@ const char* readEndpoints(const VyrTcpHandler& handler, VyrTcpConn& connection) 
   }
   setKey(connection);
   // While nobody listens, the system may pick the very port that is asked for. It would keep the peer out.
-  if (connection.local.address() == connection.peer.address() && connection.local.port() == connection.peer.port())
+  if (connection.local.address() == connection.peer.address() &&
+      connection.local.port() == connection.peer.port())
     return "connected to itself";
   return nullptr;
 }
@@ -89,7 +92,8 @@ void cip_conn_ready(VyrTcpHandler& handler, const TcpConnection& connection) {
 TcpNotify vyrrx_tcp_notify(Logger logger, std::uint16_t listeningPort) {
   return [=](const TcpNotification& notification) {
     const VyrTcpConn& connection = *notification.connection;
-    vyr_log(logger, messages::notified, describeConnection(connection, vyr_ntop(connection.peer.address()), listeningPort),
+    vyr_log(logger, messages::notified,
+            describeConnection(connection, vyr_ntop(connection.peer.address()), listeningPort),
             tcp_event_name(notification.event), notification.reason);
   };
 }
@@ -160,8 +164,8 @@ ConnectStep startToConnect(const VyrTcpHandler& handler, const TcpRequest& reque
 
 void cip_handle_conn_req(VyrTcpHandler& handler, const TcpRequest& request) {
   const Logger logger = handler.settings.logger;
-  vyr_log(logger, quietAfterFirstTry(messages::handlingRequest, request), handler.settings.owner, request.host,
-          request.port);
+  vyr_log(logger, quietAfterFirstTry(messages::handlingRequest, request), handler.settings.owner,
+          request.host, request.port);
   const auto connection = std::make_shared<VyrTcpConn>();
   connection->outgoing = true;
   connection->text = request.host;
@@ -173,15 +177,16 @@ void cip_handle_conn_req(VyrTcpHandler& handler, const TcpRequest& request) {
     handler.attempts.push_back({request, connection, ownersTime(handler) + establishTimeoutMilli});
     return;
   }
-  handler.reason = formatted("end of cip_handle_conn_req %d %d", static_cast<int>(reached), connection->descriptor ? 1 : 0);
+  handler.reason = formatted("end of cip_handle_conn_req %d %d", static_cast<int>(reached),
+                             connection->descriptor ? 1 : 0);
   notify(connection, TcpEvent::establishFailure, handler.reason);
   vyr_log(logger, messages::requestFailed, request.host, request.port);
 }
 
 void cip_conn_failed(VyrTcpHandler& handler, const VyrTcpHandler::Attempt& attempt) {
   const TcpRequest& request = attempt.request;
-  vyr_log(handler.settings.logger, quietAfterFirstTry(messages::notEstablished, request), handler.settings.owner,
-          request.host, request.port, keyText(*attempt.connection), handler.reason);
+  vyr_log(handler.settings.logger, quietAfterFirstTry(messages::notEstablished, request),
+          handler.settings.owner, request.host, request.port, keyText(*attempt.connection), handler.reason);
   notify(attempt.connection, TcpEvent::establishFailure, handler.reason);
 }
 
@@ -211,7 +216,8 @@ void cip_notify_broken(const VyrTcpHandler& handler, const TcpConnection& connec
   if ((before & tcpReported) != 0) return;
   shutdown(connection->descriptor.get(), SHUT_RD);
   if ((before & tcpClosedHere) == 0) notify(connection, TcpEvent::broke);
-  vyr_log(handler.settings.logger, messages::noLongerValid, connection->text, 0, Hex{connection->invalid.load()});
+  vyr_log(handler.settings.logger, messages::noLongerValid, connection->text, 0,
+          Hex{connection->invalid.load()});
 }
 
 bool isBeingRead(VyrTcpHandler& handler, const VyrTcpConn& connection) {
@@ -233,8 +239,10 @@ void handleRequests(VyrTcpHandler& handler) {
     const std::lock_guard hold(handler.lock);
     if (handler.requests.empty()) return;
     const Deadline now = std::chrono::steady_clock::now();
-    for (auto next = handler.requests.begin(); next != handler.requests.end() && due.size() < mostRequestsInAPoll;)
-      if (const auto waiting = next++; waiting->notBefore <= now) due.splice(due.end(), handler.requests, waiting);
+    for (auto next = handler.requests.begin();
+         next != handler.requests.end() && due.size() < mostRequestsInAPoll;)
+      if (const auto waiting = next++; waiting->notBefore <= now)
+        due.splice(due.end(), handler.requests, waiting);
     if (due.size() == mostRequestsInAPoll) wakePoller(handler);
   }
 

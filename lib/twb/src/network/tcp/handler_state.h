@@ -36,11 +36,12 @@ struct VyrTcpHandler {
   std::vector<Descriptor> listeners;
   Deadline acceptAgainAt{};
   std::list<Attempt> attempts;
-  std::string reason;                  // why the last request failed
-  std::vector<pollfd> watched;         // the wake-up, the listeners, the attempts, then these:
+  std::string reason;           // why the last request failed
+  std::vector<pollfd> watched;  // the wake-up, the listeners, the attempts, then these:
   std::vector<TcpConnection> watchedConnections;
 
-  std::mutex lock;  // guards the next three. The polling thread, which alone changes the map, reads it without
+  std::mutex
+      lock;  // guards the next three. The polling thread, which alone changes the map, reads it without
   std::map<std::uint64_t, TcpConnection> established;
   std::list<WaitingRequest> requests;
   bool closed = false;

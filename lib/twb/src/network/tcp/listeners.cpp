@@ -14,13 +14,18 @@ constexpr int backlog = 64;
 constexpr std::int64_t bindRetryPauseMilli = 1000;
 
 struct FamilyMessages {
-  const LogMessage &socketFailed, &reuseFailed, &bindRetried, &portInUse, &bindFailed, &listenFailed, &listening;
+  const LogMessage &socketFailed, &reuseFailed, &bindRetried, &portInUse, &bindFailed, &listenFailed,
+      &listening;
 };
 
-constexpr FamilyMessages ipv4Messages{messages::ipv4SocketFailed, messages::ipv4ReuseFailed, messages::ipv4BindRetried,
-    messages::ipv4PortInUse, messages::ipv4BindFailed, messages::ipv4ListenFailed, messages::ipv4Listening};
-constexpr FamilyMessages ipv6Messages{messages::ipv6SocketFailed, messages::ipv6ReuseFailed, messages::ipv6BindRetried,
-    messages::ipv6PortInUse, messages::ipv6BindFailed, messages::ipv6ListenFailed, messages::ipv6Listening};
+constexpr FamilyMessages ipv4Messages{messages::ipv4SocketFailed, messages::ipv4ReuseFailed,
+                                      messages::ipv4BindRetried,  messages::ipv4PortInUse,
+                                      messages::ipv4BindFailed,   messages::ipv4ListenFailed,
+                                      messages::ipv4Listening};
+constexpr FamilyMessages ipv6Messages{messages::ipv6SocketFailed, messages::ipv6ReuseFailed,
+                                      messages::ipv6BindRetried,  messages::ipv6PortInUse,
+                                      messages::ipv6BindFailed,   messages::ipv6ListenFailed,
+                                      messages::ipv6Listening};
 
 const FamilyMessages& messagesFor(const SocketAddress& address) {
   return address.family() == AF_INET6 ? ipv6Messages : ipv4Messages;
@@ -47,7 +52,8 @@ bool bindListener(const TcpSettings& settings, const Descriptor& listener, const
       if (pauseBeforeRetry(settings.stop)) continue;
     }
     if (address.port() == settings.highPort)
-      vyr_log(settings.logger, code == EADDRINUSE ? texts.portInUse : texts.bindFailed, code, address.port(), host);
+      vyr_log(settings.logger, code == EADDRINUSE ? texts.portInUse : texts.bindFailed, code, address.port(),
+              host);
     return false;
   }
   return true;
@@ -93,14 +99,16 @@ bool listenOnIpv6(VyrTcpHandler& handler, std::uint16_t port, Deadline retryUnti
   const VyrIfInfo& interface = handler.settings.interface;
   bool listening = false;
   for (const VyrAddr& address : ipv6AddressesToListenOn(interface))
-    if (address && addListener(handler, {address, port, interface.scopeOf(address)}, retryUntil)) listening = true;
+    if (address && addListener(handler, {address, port, interface.scopeOf(address)}, retryUntil))
+      listening = true;
   return listening;
 }
 
 // In a range a port that is in use is passed over at once, unless its IPv4 half is ours already.
 bool listenOnPort(VyrTcpHandler& handler, std::uint16_t port, Deadline retryUntil) {
   const int version = handler.settings.ipVersion;
-  const Deadline unlessRange = handler.settings.lowPort == handler.settings.highPort ? retryUntil : Deadline{};
+  const Deadline unlessRange =
+      handler.settings.lowPort == handler.settings.highPort ? retryUntil : Deadline{};
 
   const bool ipv4 = version != VYR_IPver_IPv6 && listenOnIpv4(handler, port, unlessRange);
   if (version == VYR_IPver_IPv4 || (version == VYR_IPver_BOTH && !ipv4)) return ipv4;
