@@ -212,12 +212,12 @@ int vyr_transmitter_init(VyrTxInstance& instance) {
 }
 
 // Undoes what the instance's destructor cannot, unless the instance was entered in the table.
-struct Creation {
+struct InstanceCreation {
   ApiHold& hold;
   std::shared_ptr<VyrTxInstance> instance = std::make_shared<VyrTxInstance>();
   bool entered = false;
 
-  ~Creation() {
+  ~InstanceCreation() {
     if (entered) return;
     if (instance->announcer != nullptr) stop_transmitter_threads(*instance, INT32_MAX);
     const bool usedMonitor = instance->usesMonitor;
@@ -255,7 +255,7 @@ int vyr_TxInit(std::int32_t* number, const vyrTConfig* config, vyrLogHandler onL
   vyr_clock_calibrate();
   *number = -1;
 
-  Creation creation{hold};
+  InstanceCreation creation{hold};
   VyrTxInstance& instance = *creation.instance;
   instance.config = *config;
   if (const int code = openLog(instance, onLog, logUser)) return fail(error, code);

@@ -9,7 +9,7 @@ namespace kx::twb::tx {
 namespace {
 
 constexpr std::int32_t longestBitmap = 254;
-constexpr std::int32_t longestName = 2000;
+constexpr std::int32_t longestFlowName = 2000;
 
 // As the log shows them.
 enum NameFault {
@@ -39,7 +39,7 @@ int nameTagLength(const vyrBKLName* name, std::int64_t dataLength) {
   if (name == nullptr) return nameAbsent;
   if (name->header.marker != VYR_STRUCT_MARKER) return nameNotInitialised;
   if (name->length < 1) return nameTooShort;
-  if (name->length > longestName) return nameTooLong;
+  if (name->length > longestFlowName) return nameTooLong;
   if (name->offset >= 0) return name->offset + name->length > dataLength ? nameBeyondData : 4;
   return name->name == nullptr ? nameWithoutBytes : 2 + name->length;
 }

@@ -97,6 +97,7 @@ int handOn(vyrTxTopic& topic, PacketPtr packet, DueEvents& events) {
     appendPending(topic.pending, std::move(packet));
     scheduleForData(topic);
   }
+  if (topic.closed) return VYR_ERR_INTERRUPTED;  // perhaps while it waited for tokens
   return direct == DirectSend::failed && !topic.reliable ? VYR_ERR_PACKET_SEND : 0;
 }
 

@@ -11,7 +11,7 @@
 namespace kx::twb::tx {
 namespace {
 
-constexpr const char* threadName = "SpmThread";
+constexpr const char* spmThreadName = "SpmThread";
 constexpr std::int64_t shortestSleep = 5;
 constexpr std::int64_t longestSleep = 5000;
 constexpr std::int64_t probabilityNewsInterval = 250;
@@ -55,16 +55,16 @@ SpmNeed spmStep(vyrTxTopic& topic, std::uint64_t now, DueEvents& events) {
 
 void runSpmThread(VyrTxInstance& instance) {
   const Logger logger = instance.logger();
-  vyr_log(logger, says::threadRunning, threadName, currentThreadId(), currentSystemThreadId());
+  vyr_log(logger, says::threadRunning, spmThreadName, currentThreadId(), currentSystemThreadId());
   vyr_log(logger, says::spmParameters, instance.settings.InterHeartbeatMinMilli.load(),
           instance.settings.InterHeartbeatAmbientMilli.load());
   while (!instance.stop.requested()) {
     ++instance.spmLoops;
     std::int64_t sleep = shortestSleep;
-    runPass(threadName, [&] { sleep = std::max(lookAtTopics(instance), shortestSleep); });
+    runPass(spmThreadName, [&] { sleep = std::max(lookAtTopics(instance), shortestSleep); });
     poll_wait(instance.spmWait, 1, std::chrono::milliseconds(sleep));
   }
-  vyr_log(logger, says::threadStopped, threadName, currentThreadId());
+  vyr_log(logger, says::threadStopped, spmThreadName, currentThreadId());
 }
 
 }  // namespace kx::twb::tx

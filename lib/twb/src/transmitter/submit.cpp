@@ -15,14 +15,15 @@ namespace {
 constexpr int traceSubmitMessage = 518;
 constexpr int traceSubmitToStream = 519;
 constexpr int traceSubmitMsg = 524;
+constexpr double patienceWithoutWaiting = 0.05;  // seconds
 
-// Whoever may not wait for room does not wait behind a submitter that does.
+// Whoever may not wait does not wait behind a submitter that does: for room, for tokens or for its pacer.
 bool takeTopicLock(vyrTxTopic& topic, std::unique_lock<std::mutex>& hold, bool mayWait) {
   if (mayWait) hold.lock();
-  while (!hold && !hold.try_lock()) {
-    if (topic.pending.submitterWaits) return false;
-    std::this_thread::yield();
-  }
+  if (hold || hold.try_lock()) return true;
+  for (const double end = vyr_time_now() + patienceWithoutWaiting; !hold.try_lock();
+       std::this_thread::yield())
+    if (topic.pending.submitterWaits || vyr_time_now() > end) return false;
   return true;
 }
 
@@ -131,7 +132,8 @@ int submit_to_stream(vyrTxTopic& topic, MessageData data, Bytes order, vyrTxMess
     request.pacingRate = message->pacing_rate;
   }
   const int code = submitUnderLock(topic, request, message);
-  if (topic.packer.openMessages > 0 && !topic.holdsBatches()) scheduleForData(topic);
+  // A backup is in no hurry: its batch waits for the periodic kick.
+  if (topic.packer.openMessages > 0 && !topic.holdsBatches() && !topic.isBackup()) scheduleForData(topic);
   raiseEvents(topic, events);
   return trace.result(code == 0 ? VYR_SUCCESS : fail(error, code));
 }

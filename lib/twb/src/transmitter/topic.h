@@ -133,7 +133,7 @@ struct vyrTxTopic : std::enable_shared_from_this<vyrTxTopic> {
     return now == VYR_RELIABLE_FAILOVER_BU || now == VYR_RELIABLE_FAILOVER_BU_RPLY;
   }
   // A batch that is not full stays open, unless the topic is closing.
-  bool holdsBatches() const { return (limits.applicationBatches || isBackup()) && accepting; }
+  bool holdsBatches() const { return limits.applicationBatches && accepting; }
   bool sendsDirectly() const {
     return given().use_direct_send != 0 && !limits.applicationBatches && history.state == SendState::sending;
   }
