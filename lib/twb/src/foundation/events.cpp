@@ -15,7 +15,7 @@ struct ParameterSizes {
 };
 
 // Types that are given by number are raised by the cluster services.
-const ParameterSizes parameterSizes[] = {
+constexpr ParameterSizes parameterSizes[] = {
     {{VYR_PACKET_LOSS, VYR_RECEIVE_QUEUE_TRIMMED, VYR_PACKET_LOSS_NACK_EXPIRE, VYR_ACK_RETRIES_EXCEEDED,
       VYR_MESSAGE_LOSS, VYR_MEMORY_ALERT_ON, VYR_MEMORY_ALERT_OFF, VYR_NACK_ALERT_ON, VYR_NACK_ALERT_OFF,
       VYR_RELIABILITY_CHANGED},
