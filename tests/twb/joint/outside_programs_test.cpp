@@ -19,15 +19,16 @@ TEST_P(Libpgm, GetsItsLostPacketsRepaired) {
   const Rule random = dropOnce(Type::odata, {1, packets}, randomFaults({.loss = 10}, 9));
   network.wire().setRule(
       [&](const Crossing& crossing) { return crossing.type == Type::odata ? random(crossing) : Pass; });
-  Process receiver(network[1], {KX_BUILD_DIRECTORY "/pgm_receiver", HostInterface + (";" + RawIp.group()),
+  Process receiver(network[1], {KX_BUILD_DIRECTORY "/pgm_receiver", HostInterface, RawIp.group(),
                                 to_string(Port), to_string(packets)});
   ASSERT_EQ(receiver.readLine(), "ready");
 
-  Transmitter transmitter(&network[0], RawIp);
+  Transmitter transmitter(&network[0], RawIp, {"LATENCYMONSAMPLERATE=1000000"});
   Outlet outlet(transmitter, [](vyrTxTopicParameters& topic) { topic.is_late_join = 0; });
   if (GetParam()) {
     auto monitoring = initialised<vyrLatencyMonParams>(VYR_STRUCT_LATENCY_MON_PARAMS);
     monitoring.monitor_level = 3;
+    monitoring.deliver_timestamp = 1;
     CALL(vyrTxSetLatencyMonitoringParams, &outlet.handle, &monitoring);
   }
   ASSERT_TRUE(network.wire().waitFor([](const Frame& frame) { return frame.is(Type::spm); }));
@@ -37,7 +38,14 @@ TEST_P(Libpgm, GetsItsLostPacketsRepaired) {
   for (int number = 0; number < 1800; ++number) {
     series.push_back(numberedMessage(number, number % 18 == 5 ? 3500 : AloneInAPacket));
   }
-  for (const Bytes& message : series) outlet.submit(message, [](vyrTxMessage& each) { each.fast_ack = 1; });
+  // In step with the sending: a packet is timed only when one before it has left.
+  for (std::size_t place = 0; place < series.size(); ++place) {
+    const std::uint32_t last = outlet.submit(series[place], [](vyrTxMessage& each) { each.fast_ack = 1; });
+    if (place % 10 == 0) {
+      ASSERT_TRUE(
+          eventually([&] { return outlet.statistics().txw_lead == static_cast<std::int32_t>(last); }));
+    }
+  }
 
   Assembler assembler;
   for (std::uint32_t sequence = 1; sequence <= packets; ++sequence) {

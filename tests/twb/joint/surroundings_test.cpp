@@ -136,7 +136,7 @@ struct Times {
 TEST(JointGroupClock, ThatFailsIsToldOnceAndThenReplaced) {
   useFailingGroupClock();
   Network network(2);
-  const Keys keys{"DWTLEVEL=1"};
+  const Keys keys{"DWTLEVEL=1", "LATENCYMONSAMPLERATE=1000000"};
   auto monitoring = initialised<vyrLatencyMonParams>(VYR_STRUCT_LATENCY_MON_PARAMS);
   monitoring.monitor_level = 3;
   monitoring.deliver_timestamp = 1;

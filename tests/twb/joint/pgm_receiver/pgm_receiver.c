@@ -1,8 +1,10 @@
 /* A receiver made of libpgm, which knows RFC 3208 and nothing of this library.
  *
- *   pgm_receiver "INTERFACE;GROUP" PORT COUNT
+ *   pgm_receiver INTERFACE GROUP PORT COUNT
  *
  * Says "ready", and then each of COUNT payloads in hexadecimal. Ends with a failure when data is lost. */
+#include <arpa/inet.h>
+#include <net/if.h>
 #include <pgm/pgm.h>
 #include <poll.h>
 #include <signal.h>
@@ -41,25 +43,23 @@ static void configure(pgm_sock_t* socket) {
   pgm_setsockopt(socket, SOL_SOCKET, SO_RCVBUF, &bufferSize, sizeof bufferSize);
 }
 
-static pgm_sock_t* openSocket(const char* network, int port) {
-  const struct pgm_addrinfo_t ipv4 = {.ai_family = AF_INET};
-  struct pgm_addrinfo_t* found = NULL;
-  require(pgm_getaddrinfo(network, &ipv4, &found, &error), network);
+static pgm_sock_t* openSocket(const char* interfaceName, const char* groupText, int port) {
   pgm_sock_t* socket = NULL;
   require(pgm_socket(&socket, AF_INET, SOCK_SEQPACKET, IPPROTO_PGM, &error), "socket");
   configure(socket);
 
   struct pgm_sockaddr_t local = {.sa_port = port, .sa_addr.sport = DEFAULT_DATA_SOURCE_PORT};
   memcpy(&local.sa_addr.gsi, "second", sizeof local.sa_addr.gsi);
-  const struct pgm_interface_req_t interface = {.ir_interface = found->ai_recv_addrs[0].gsr_interface};
+  const struct pgm_interface_req_t interface = {.ir_interface = if_nametoindex(interfaceName)};
   require(pgm_bind3(socket, &local, sizeof local, &interface, sizeof interface, &interface, sizeof interface,
                     &error),
           "bind");
-  require(pgm_setsockopt(socket, IPPROTO_PGM, PGM_JOIN_GROUP, found->ai_recv_addrs, sizeof(struct group_req)),
-          "join");
-  require(pgm_setsockopt(socket, IPPROTO_PGM, PGM_SEND_GROUP, found->ai_send_addrs, sizeof(struct group_req)),
-          "group");
-  pgm_freeaddrinfo(found);
+
+  const struct sockaddr_in address = {.sin_family = AF_INET, .sin_addr = {inet_addr(groupText)}};
+  struct group_req group = {.gr_interface = interface.ir_interface};
+  memcpy(&group.gr_group, &address, sizeof address);
+  require(pgm_setsockopt(socket, IPPROTO_PGM, PGM_JOIN_GROUP, &group, sizeof group), "join");
+  require(pgm_setsockopt(socket, IPPROTO_PGM, PGM_SEND_GROUP, &group, sizeof group), "group");
   set(socket, PGM_MULTICAST_HOPS, 1);
   set(socket, PGM_NOBLOCK, 1);
   require(pgm_connect(socket, &error), "connect");
@@ -78,15 +78,15 @@ static size_t receive(pgm_sock_t* socket, unsigned char* payload) {
 }
 
 int main(int argc, char** argv) {
-  require(argc == 4, "three arguments");
+  require(argc == 5, "four arguments");
   prctl(PR_SET_PDEATHSIG, SIGKILL);
   pgm_min_log_level = PGM_LOG_LEVEL_FATAL; /* it would write among the payloads */
   require(pgm_init(&error), "start");
-  pgm_sock_t* socket = openSocket(argv[1], atoi(argv[2]));
+  pgm_sock_t* socket = openSocket(argv[1], argv[2], atoi(argv[3]));
   puts("ready");
   fflush(stdout);
 
-  for (int left = atoi(argv[3]); left > 0; --left) {
+  for (int left = atoi(argv[4]); left > 0; --left) {
     unsigned char payload[LargestPacket];
     const size_t length = receive(socket, payload);
     for (size_t place = 0; place < length; ++place) printf("%02x", payload[place]);
