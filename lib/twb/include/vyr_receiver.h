@@ -14,8 +14,8 @@ extern "C" {
 #endif
 
 struct twbCMParameters;
+struct vyrAppFilter;
 struct vyrMessageProperty;
-struct vyrMsgSelector;
 struct vyrStorePosition;
 
 /* Interfaces and ports */
@@ -186,6 +186,15 @@ typedef void (*vyrOnPacket)(vyrPacket* packet, void* user);
 typedef void (*vyrOnData)(void* user);
 typedef uint32_t (*vyrFlowHash)(const void* name, int32_t length, uint32_t seed);
 
+typedef struct vyrMsgSelector {
+  vyrStructHeader header;
+  const char* selector;
+  struct vyrAppFilter* app_filters;
+  int (*all_props_filter)(const struct vyrMessageProperty* properties, int32_t count, void* user);
+  void* all_props_user;
+  int32_t app_filters_length;
+} vyrMsgSelector;
+
 /* Exactly one of on_message, on_packet and on_data is set; a topic's calls of it never overlap.
  *
  * accept_stream, and on_event when the event queue is full, run under the receiver's locks. Of this header
@@ -204,7 +213,7 @@ typedef struct vyrRxTopicParameters {
   vyrOnPacket on_packet;
   vyrOnData on_data;
   void* user;
-  struct vyrMsgSelector* msg_selector;
+  vyrMsgSelector* msg_selector;
   int32_t enable_msg_properties;
   int32_t notify_per_packet;
   int32_t goback_time_milli;
