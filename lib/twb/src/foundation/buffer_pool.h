@@ -32,7 +32,7 @@ struct VyrBufferPool {
 
   std::mutex lock;  // guards what follows
   std::condition_variable returned;
-  void* idle = nullptr;  // a stack, chained through the buffers
+  void* idle = nullptr;  // a stack, chained through a word in front of each buffer
   std::int32_t idleCount = 0;
   std::int32_t inExistence = 0;
   std::int32_t waiters = 0;

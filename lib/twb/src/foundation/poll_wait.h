@@ -47,6 +47,7 @@ struct VyrPollWait {
   std::atomic<bool> pending{false};
   std::atomic<bool> closed{false};
   int blocked = 0;
+  int woken = 0;  // of the blocked: signalled, but not yet running
 };
 
 void poll_wait_init(VyrPollWait& wait, std::int32_t intervalMicro);

@@ -76,7 +76,7 @@ class VyrThread {
   ~VyrThread() { join(); }
 
   // Started and not yet joined.
-  explicit operator bool() const { return state_ != nullptr; }
+  explicit operator bool() const;
   // Started, and its body has not returned.
   bool running() const;
   bool isCaller() const;

@@ -71,6 +71,7 @@ bool is_ipv6_linklocal(const VyrAddr& address);
 bool is_ipv6_sitelocal(const VyrAddr& address);
 bool is_ipv6_loopback(const VyrAddr& address);
 bool is_ipv6_v4compat(const VyrAddr& address);
+bool is_ipv6_v4mapped(const VyrAddr& address);
 // For IPv4 all from 224.0.0.0 up.
 bool is_multicast_addr(const VyrAddr& address);
 

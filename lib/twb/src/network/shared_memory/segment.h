@@ -36,8 +36,9 @@ struct SegmentSettings {
 // it is when another reader has a unicast segment.
 std::shared_ptr<VyrShmRegion> SHM_alloc(const SegmentSettings& settings, Logger logger, int* error);
 
-// Gives the length, or -1 when the segment is unusable or the packet larger than the ring.
-int SHM_write(VyrShmRegion& region, const void* packet, std::size_t length);
+// Gives the length, or -1 when the segment is unusable or the packet larger than the ring. Also -1 when it is
+// stopped or closed while another participant keeps a lock.
+int SHM_write(VyrShmRegion& region, const void* packet, std::size_t length, const StopCheck& stop = {});
 
 // How a reader waits for a packet.
 struct SegmentWait {
