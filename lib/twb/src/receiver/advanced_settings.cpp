@@ -27,8 +27,12 @@ std::int32_t saturated(double value) {
 std::int32_t millisecondsOfSeconds(std::string_view text) {
   return saturated(std::strtod(std::string(text).c_str(), nullptr) * 1000);
 }
-std::int32_t nanosecondsOfMilliseconds(std::string_view text) { return saturated(cfg_int_value(text) * 1e6); }
-std::int32_t topicLimit(std::string_view text) { return std::min(cfg_int_value(text), mostTopics); }
+std::int32_t nanosecondsOfMilliseconds(std::string_view text) {
+  return saturated(cfg_int_value(text) * 1e6);
+}
+std::int32_t topicLimit(std::string_view text) {
+  return std::min(cfg_int_value(text), mostTopics);
+}
 std::int32_t timeOrNever(std::string_view text) {
   const std::int32_t time = cfg_int_value(text);
   return time < 1 ? largestValue : time;
@@ -197,7 +201,9 @@ bool setTierNumber(T& tier, const ConfigLine& line) {
 }
 
 // Both sizes follow from the memory limit.
-bool isIgnored(const ConfigLine& line) { return line.key == "RECVBUFFSQSIZE" || line.key == "RECVQSIZE"; }
+bool isIgnored(const ConfigLine& line) {
+  return line.key == "RECVBUFFSQSIZE" || line.key == "RECVQSIZE";
+}
 
 // ---- Ranges ----
 
@@ -312,8 +318,8 @@ bool vyr_rx_parse_config_line(KeySet keys, RxAdvanced& advanced, std::string_vie
   const ConfigLine line = splitConfigLine(text);
   if (line.kind != ConfigLine::Kind::setting) return line.kind != ConfigLine::Kind::noEquals;
   if (setNumber(keys, advanced, line)) return true;
-  return keys == KeySet::atCreation &&
-         (setName(advanced, line) || setMask(advanced, line) || setTierNumber(advanced.tier, line) || isIgnored(line));
+  return keys == KeySet::atCreation && (setName(advanced, line) || setMask(advanced, line) ||
+                                        setTierNumber(advanced.tier, line) || isIgnored(line));
 }
 
 bool read_rx_config(const vyrRConfig& basic, RxAdvanced& advanced, Logger logger) {
@@ -360,7 +366,8 @@ bool checkMemory(const vyrRConfig& basic, RxAdvanced& advanced, Logger logger) {
   }
   const auto budget = static_cast<std::int32_t>(packetBudget(basic, advanced));
   clamp(advanced, {"nackQsize", &A::nackQsize, shortestQueue, budget, withoutSign}, logger);
-  if (advanced.packQsize != 0) clamp(advanced, {"packQsize", &A::packQsize, shortestQueue, budget, withoutSign}, logger);
+  if (advanced.packQsize != 0)
+    clamp(advanced, {"packQsize", &A::packQsize, shortestQueue, budget, withoutSign}, logger);
   return true;
 }
 

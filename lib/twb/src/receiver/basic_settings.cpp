@@ -39,7 +39,8 @@ bool checkIpVersion(int version, Logger logger) {
 }
 
 bool checkSocketBuffer(std::int32_t kbytes, Logger logger) {
-  return kbytes <= 0 || checkRange("SocketBufferSizeKBytes", kbytes, smallestSocketBufferKBytes, largestValue, logger);
+  return kbytes <= 0 ||
+         checkRange("SocketBufferSizeKBytes", kbytes, smallestSocketBufferKBytes, largestValue, logger);
 }
 
 bool checkAncillaryParams(const vyrRConfig& basic, Logger logger) {
@@ -81,7 +82,8 @@ RxConfig copyConfiguration(const vyrRConfig& given) {
   return config;
 }
 
-bool checkRange(std::string_view name, std::int32_t value, std::int32_t lowest, std::int32_t highest, Logger logger) {
+bool checkRange(std::string_view name, std::int32_t value, std::int32_t lowest, std::int32_t highest,
+                Logger logger) {
   if (value >= lowest && value <= highest) return true;
   vyr_log(logger, message::valueOutOfRange, name, value, lowest, highest);
   return false;

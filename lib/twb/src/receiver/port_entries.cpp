@@ -12,14 +12,17 @@ constexpr std::int32_t firstVersionWithPolicies = 2601;
 constexpr int dataPortIndex = -1;  // stands for DataPort where messages number the entries
 
 bool hasVersion(const vyrPort& port, std::int32_t version) {
-  const bool marked = port.header.marker == VYR_STRUCT_MARKER || port.header.marker == VYR_STRUCT_MARKER_INTERNAL;
+  const bool marked =
+      port.header.marker == VYR_STRUCT_MARKER || port.header.marker == VYR_STRUCT_MARKER_INTERNAL;
   return marked && port.header.api_version >= version;
 }
 
 bool isInfiniBand(int protocol) {
   return protocol == VYR_PGM_IB || protocol == VYR_PGM_IB_IP || protocol == VYR_TCP_IB;
 }
-bool isTcp(int protocol) { return protocol == VYR_TCP || protocol == VYR_TCP_IB; }
+bool isTcp(int protocol) {
+  return protocol == VYR_TCP || protocol == VYR_TCP_IB;
+}
 
 // ---- The check ----
 
@@ -30,12 +33,14 @@ struct EntryCheck {
   int index;
 
   vyrPort& port() const { return config.ports[index].port; }
-  bool skips(int other) const { return which == PortsToCheck::added && config.ports[other].port.port_id == 0; }
+  bool skips(int other) const {
+    return which == PortsToCheck::added && config.ports[other].port.port_id == 0;
+  }
 
   bool inRange(const char* field, std::int32_t value, std::int32_t lowest, std::int32_t highest) const {
     const std::string description = print_port(config, config.ports[index]);
-    return checkRange(formatted("UdpPorts[%d].%s (%s)", index, field, description.c_str()), value, lowest, highest,
-                      logger);
+    return checkRange(formatted("UdpPorts[%d].%s (%s)", index, field, description.c_str()), value, lowest,
+                      highest, logger);
   }
 };
 
@@ -74,7 +79,8 @@ bool checkUnicastPort(const EntryCheck& check) {
   bool valid = check.inRange("port_number", port.port_number, 0, highestPort);
 
   const std::string_view text = textOf(port.networkInterface);
-  if (!check.config.hasConfiguredInterfaces() && !namesNoInterface(text) && vyr_addr_family(text) == AF_UNSPEC) {
+  if (!check.config.hasConfiguredInterfaces() && !namesNoInterface(text) &&
+      vyr_addr_family(text) == AF_UNSPEC) {
     vyr_log(check.logger, message::badPortInterface, "UdpPort.networkInterface", text);
     valid = false;
   }
@@ -113,7 +119,8 @@ bool checkPortIsUnique(const EntryCheck& check) {
   bool unique = true;
   for (int other = dataPortIndex; other < check.index; ++other) {
     if (other != dataPortIndex && check.skips(other)) continue;
-    if (!isDuplicate(config, check.port(), other == dataPortIndex ? dataPort : config.ports[other].port)) continue;
+    if (!isDuplicate(config, check.port(), other == dataPortIndex ? dataPort : config.ports[other].port))
+      continue;
     vyr_log(check.logger, message::duplicatePort, check.index, check.port().port_number, other);
     unique = false;
   }
@@ -152,7 +159,8 @@ bool checkEntry(const EntryCheck& check) {
 bool checkWithoutEntries(const RxConfig& config, Logger logger) {
   if (!config.hasConfiguredInterfaces() && !isTcp(config.basic.Protocol))
     return checkRange("DataPort", config.basic.DataPort, 1, highestPort, logger);
-  vyr_log(logger, config.hasConfiguredInterfaces() ? message::interfacesNeedPorts : message::tcpNeedsPorts, 0);
+  vyr_log(logger, config.hasConfiguredInterfaces() ? message::interfacesNeedPorts : message::tcpNeedsPorts,
+          0);
   return false;
 }
 
@@ -171,8 +179,8 @@ std::string describeNumbers(const vyrPort& port) {
 }
 
 std::string describeInterface(const char* role, const RxInterface& interface) {
-  return formatted(" %s=[if_id=%d addr=%s protocol=%d is_bond=%d]", role, interface.id, interface.text.c_str(),
-                   interface.protocol, interface.isBond);
+  return formatted(" %s=[if_id=%d addr=%s protocol=%d is_bond=%d]", role, interface.id,
+                   interface.text.c_str(), interface.protocol, interface.isBond);
 }
 
 std::string describeInterfaces(const RxConfig& config, const PortEntry& entry) {
@@ -191,7 +199,8 @@ std::string describeInterfaces(const RxConfig& config, const PortEntry& entry) {
   const RxInterface* backup = config.findInterface(port.backup_if_id);
   if (primary != nullptr && (protocol == VYR_MULTI_PROTOCOL || unicast || isInfiniBand(primary->protocol)))
     text += describeInterface("networkInterface", *primary);
-  if (backup != nullptr && isInfiniBand(backup->protocol)) text += describeInterface("backup_networkInterface", *backup);
+  if (backup != nullptr && isInfiniBand(backup->protocol))
+    text += describeInterface("backup_networkInterface", *backup);
   return text;
 }
 

@@ -163,7 +163,8 @@ enum class KeySet { atCreation, atRunTime };
 // False for a line that is refused.
 bool vyr_rx_parse_config_line(KeySet keys, RxAdvanced& advanced, std::string_view line);
 
-// The defaults, then the advanced file, then the ancillary parameters. False when a named file cannot be read.
+// The defaults, then the advanced file, then the ancillary parameters. False when a named file cannot be
+// read.
 bool read_rx_config(const vyrRConfig& basic, RxAdvanced& advanced, Logger logger);
 
 // Applies the texts that are valid, within their ranges. False when one was not.
@@ -179,6 +180,7 @@ bool checkMemory(const vyrRConfig& basic, RxAdvanced& advanced, Logger logger);
 std::int64_t packetBudget(const vyrRConfig& basic, const RxAdvanced& advanced);
 
 // False, with the message, for a value outside the range.
-bool checkRange(std::string_view name, std::int32_t value, std::int32_t lowest, std::int32_t highest, Logger logger);
+bool checkRange(std::string_view name, std::int32_t value, std::int32_t lowest, std::int32_t highest,
+                Logger logger);
 
 }  // namespace kx::twb::rx
