@@ -29,8 +29,8 @@ struct Piece {
 
 std::optional<PayloadHead> readPayloadHead(Bytes payload);
 
-// None for a piece that is empty or lies beyond its packet or its message, and for a total that no transmitter
-// sends.
+// None for a piece that is empty or lies beyond its packet or its message, and for a total that no
+// transmitter sends.
 std::optional<Piece> readPiece(Bytes rest);
 
 // ---- Messages ----

@@ -16,7 +16,9 @@ constexpr std::size_t entryLength<Checkpoint> = 12;
 template <>
 constexpr std::size_t entryLength<ControlRequest> = 9;
 
-void readEntry(PacketReader& in, SequenceNumber& entry) { entry.value = in.u32(); }
+void readEntry(PacketReader& in, SequenceNumber& entry) {
+  entry.value = in.u32();
+}
 void readEntry(PacketReader& in, Checkpoint& entry) {
   entry.packet.value = in.u32();
   entry.message = in.u64();
@@ -33,7 +35,9 @@ bool refuse(ReceivedPacket& packet, PacketFault fault, std::size_t detail = 0) {
   return false;
 }
 
-bool isAddressLength(std::size_t length) { return length == 4 || length == 16; }
+bool isAddressLength(std::size_t length) {
+  return length == 4 || length == 16;
+}
 
 // For a value that was just read from an option that may end before it.
 template <typename Value>
@@ -156,7 +160,8 @@ bool readOptions(PacketReader& in, ReceivedPacket& packet) {
   const std::uint8_t firstType = head.u8() & optionTypeBits;
   packet.lastOptionLength = head.u8();
   const std::size_t total = head.u16();
-  if (!head.ok() || firstType != PGM_OPT_LENGTH) return refuse(packet, PacketFault::noLengthOption, firstType);
+  if (!head.ok() || firstType != PGM_OPT_LENGTH)
+    return refuse(packet, PacketFault::noLengthOption, firstType);
   if (packet.lastOptionLength != optionHeadLength) return refuse(packet, PacketFault::option, firstType);
 
   OptionWalk walk(in.bytes(total));

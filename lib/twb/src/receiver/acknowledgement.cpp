@@ -13,7 +13,9 @@ constexpr std::size_t mostAckPoints = 256;
 // So that the receivers of a group do not all answer at once.
 constexpr double leastJitter = 0.85, jitterSpan = 0.3;
 
-bool awaitsFastAck(const Acknowledgement& ack) { return ack.fast && ack.lastSent.get().before(ack.fastTarget); }
+bool awaitsFastAck(const Acknowledgement& ack) {
+  return ack.fast && ack.lastSent.get().before(ack.fastTarget);
+}
 
 bool fillsAckWindow(const Acknowledgement& ack, SequenceNumber position) {
   return position - ack.lastSent.get() > ack.window;
@@ -27,7 +29,8 @@ std::uint64_t deliveredPosition(const vyrRxTopic& topic) {
 bool ack_position_update(VyrRxInstance& instance, vyrRxStream& stream, AckPoint point) {
   if (point.message > deliveredPosition(*stream.topic)) return false;
   AckPoint& newest = stream.ack.newestDelivered;
-  if (point.message < newest.message || (point.message == newest.message && !point.packet.after(newest.packet)))
+  if (point.message < newest.message ||
+      (point.message == newest.message && !point.packet.after(newest.packet)))
     return true;
   newest = point;
   if (stream.acknowledges() && raiseAckPosition(stream, point.packet + 1) && stream.ack.fast)
@@ -65,11 +68,13 @@ void acknowledgeThrough(VyrRxInstance& instance, vyrRxStream& stream, SequenceNu
   const Acknowledgement& ack = stream.ack;
   if (ack.level != AckLevel::byApplication || stream.removed) return;
   raiseAckPosition(stream, last + 1);
-  if (!ack.withheld && (awaitsFastAck(ack) || fillsAckWindow(ack, ack.position))) schedule_stream_nak(instance, stream);
+  if (!ack.withheld && (awaitsFastAck(ack) || fillsAckWindow(ack, ack.position)))
+    schedule_stream_nak(instance, stream);
 }
 
 SequenceNumber numberToAcknowledge(const vyrRxStream& stream) {
-  // An unordered topic hands out packets from behind a hole, and the transmitter must keep what the hole lacks.
+  // An unordered topic hands out packets from behind a hole, and the transmitter must keep what the hole
+  // lacks.
   const bool mayHaveHoles = stream.ack.level == AckLevel::byApplication && !stream.topic->isOrdered();
   return mayHaveHoles && stream.repair.window ? earlierOf(stream.ack.position, stream.repair.window->first())
                                               : stream.ack.position.get();
@@ -90,7 +95,8 @@ bool ack_due(vyrRxStream& stream, bool spoken, std::uint64_t now) {
 
   const double jitter = stream.unicast ? 1 : leastJitter + jitterSpan * vyr_random(stream.repair.random);
   const auto interval = static_cast<std::uint64_t>(ack.intervalMilli * jitter);
-  ack.requested = unreported > std::lround(ack.window * jitter) || (ack.intervalMilli > 0 && now >= ack.lastTime + interval);
+  ack.requested = unreported > std::lround(ack.window * jitter) ||
+                  (ack.intervalMilli > 0 && now >= ack.lastTime + interval);
   return ack.requested;
 }
 
@@ -103,7 +109,8 @@ void note_failover_ack_point(VyrRxInstance& instance, vyrRxStream& stream, AckPo
 }
 
 void release_failover_ack_points(VyrRxInstance& instance, vyrRxStream& stream) {
-  std::erase_if(stream.ack.points, [&](AckPoint point) { return ack_position_update(instance, stream, point); });
+  std::erase_if(stream.ack.points,
+                [&](AckPoint point) { return ack_position_update(instance, stream, point); });
 }
 
 }  // namespace kx::twb::rx

@@ -16,7 +16,8 @@ bool raiseAckPosition(vyrRxStream& stream, SequenceNumber position);
 // The number that an ACK would carry now.
 SequenceNumber numberToAcknowledge(const vyrRxStream& stream);
 
-// Whether the packet that just came is a reason for the NAKGenerator to look at the stream before its next cycle.
+// Whether the packet that just came is a reason for the NAKGenerator to look at the stream before its next
+// cycle.
 bool packetMayMakeAckDue(const vyrRxStream& stream);
 
 // `spoken`: a NAK or ACK of the stream went out in this pass already.

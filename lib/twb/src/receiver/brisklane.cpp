@@ -19,7 +19,9 @@ constexpr double crowded = 1.6;
 using Entry = VyrFlowTable::Entry;
 using Chain = std::forward_list<Entry>;
 
-Chain& chainOf(std::vector<Chain>& buckets, std::uint32_t hash) { return buckets[hash & (buckets.size() - 1)]; }
+Chain& chainOf(std::vector<Chain>& buckets, std::uint32_t hash) {
+  return buckets[hash & (buckets.size() - 1)];
+}
 
 template <typename Condition>
 std::int32_t removeFrom(VyrFlowTable& table, Chain& chain, Condition goes) {
@@ -40,8 +42,8 @@ void resize(VyrFlowTable& table, std::size_t bucketCount) {
   }
   table.buckets.swap(buckets);
   table.bucketCount = static_cast<std::int32_t>(bucketCount);
-  table.bucketsInUse =
-      static_cast<std::int32_t>(std::ranges::count_if(table.buckets, [](const Chain& c) { return !c.empty(); }));
+  table.bucketsInUse = static_cast<std::int32_t>(
+      std::ranges::count_if(table.buckets, [](const Chain& c) { return !c.empty(); }));
 }
 
 // Renews the entry that it finds, and drops the expired ones beside it.
@@ -55,7 +57,8 @@ bool flow_table_find(VyrFlowTable& table, std::string_view name, std::uint32_t h
   return known;
 }
 
-void flow_table_insert(VyrFlowTable& table, std::string_view name, std::uint32_t hash, std::uint64_t expiry) try {
+void flow_table_insert(VyrFlowTable& table, std::string_view name, std::uint32_t hash,
+                       std::uint64_t expiry) try {
   Chain& chain = chainOf(table.buckets, hash);
   const bool wasEmpty = chain.empty();
   chain.push_front({expiry, hash, std::string(name)});
@@ -76,7 +79,8 @@ std::string_view withoutLeadingWildcards(std::string_view pattern) {
 // Takes the pattern's next character, or escaped pair, if it fits this one of the name.
 bool takeIfItFits(std::string_view& pattern, char character) {
   if (pattern.empty()) return false;
-  const bool escaped = pattern.starts_with("\\%") || pattern.starts_with("\\_") || pattern.starts_with("\\\\");
+  const bool escaped =
+      pattern.starts_with("\\%") || pattern.starts_with("\\_") || pattern.starts_with("\\\\");
   if (pattern.front() != '_' && pattern[escaped ? 1 : 0] != character) return false;
   pattern.remove_prefix(escaped ? 2 : 1);
   return true;
@@ -131,9 +135,9 @@ void addFlowPattern(VyrFlowFilter& filter, std::string_view pattern) {
 bool flow_filter_lookup(VyrFlowFilter& filter, std::string_view name, std::uint64_t now) {
   if (filter.patterns.empty()) return false;
   const std::uint64_t expiry = now + filter.lifetimeMilli;
-  const std::uint32_t hash = filter.hash != nullptr
-                                 ? filter.hash(name.data(), static_cast<std::int32_t>(name.size()), filter.seed)
-                                 : fnv1a_hash(name.data(), name.size());
+  const std::uint32_t hash =
+      filter.hash != nullptr ? filter.hash(name.data(), static_cast<std::int32_t>(name.size()), filter.seed)
+                             : fnv1a_hash(name.data(), name.size());
   if (flow_table_find(filter.accepted, name, hash, now, expiry)) return true;
   if (flow_table_find(filter.rejected, name, hash, now, expiry)) return false;
 

@@ -1,4 +1,5 @@
-// The three filters of Brisklane topics. They belong to the topic's operation lock, but for their Relaxed counts.
+// The three filters of Brisklane topics. They belong to the topic's operation lock, but for their Relaxed
+// counts.
 #pragma once
 
 #include <cstdint>

@@ -22,8 +22,8 @@ const char* checkForm(const Arrival& arrival, const vyrRxStream& stream) {
   const Logger logger = arrival.instance.logger;
   const bool first = !stream.hasData();
   if (packet.fault == PacketFault::noLengthOption) {
-    vyr_log(logger, first ? message::firstDataLacksLength : message::dataLacksLength, stream.idText, PGM_OPT_LENGTH,
-            packet.faultDetail);
+    vyr_log(logger, first ? message::firstDataLacksLength : message::dataLacksLength, stream.idText,
+            PGM_OPT_LENGTH, packet.faultDetail);
     return first ? "Bad Packet: No PGM_OPT_LENGTH option found for Data packet"
                  : "Bad Packet; No PGM_OPT_LENGTH option found for Data packet.";
   }
@@ -58,10 +58,13 @@ const char* checkFirst(const Arrival& arrival, const vyrRxStream& stream) {
   const std::optional<PayloadHead> head = readPayloadHead(packet.payload);
   if (!head || head->format == formatOf(stream.layout)) return nullptr;
 
-  const auto expected = static_cast<std::int32_t>(formatOf(stream.layout)), received = static_cast<std::int32_t>(head->format);
+  const auto expected = static_cast<std::int32_t>(formatOf(stream.layout)),
+             received = static_cast<std::int32_t>(head->format);
   vyr_log(logger, message::wrongFormat, stream.idText, expected, received);
-  put_rx_stream_event(arrival.instance, stream, VYR_VERSION_CONFLICT, {"Version conflict.", expected, received});
-  vyr_log(logger, message::wrongFormatDump, stream.idText, expected, received, arrival.dump("Version conflict"));
+  put_rx_stream_event(arrival.instance, stream, VYR_VERSION_CONFLICT,
+                      {"Version conflict.", expected, received});
+  vyr_log(logger, message::wrongFormatDump, stream.idText, expected, received,
+          arrival.dump("Version conflict"));
   return "Bad Packet: Version Conflict.";
 }
 
@@ -71,7 +74,8 @@ void tellFirstMessage(const Arrival& arrival, const vyrRxStream& stream) {
   const MessageNumbers& numbers = *arrival.packet.options.numbers;
   vyr_log(arrival.instance.logger, message::firstMessage, stream.idText, numbers.first, numbers.oldest,
           stream.topic->nextMessage.get());
-  put_rx_stream_event(arrival.instance, stream, VYR_FIRST_MESSAGE, {"First message was received for stream.", numbers.first});
+  put_rx_stream_event(arrival.instance, stream, VYR_FIRST_MESSAGE,
+                      {"First message was received for stream.", numbers.first});
 }
 
 // Only a primary sends data, whether or not its SPM has said so yet.
@@ -81,7 +85,8 @@ void becomePrimaryByData(const Arrival& arrival, vyrRxStream& stream) {
   stream.counters.failovers.add();
   vyr_log(instance.logger, message::primaryByData, stream.idText, stream.mode.get());
   stream.mode = VYR_RELIABLE_FAILOVER_PRIM;
-  put_rx_stream_event(instance, stream, VYR_RELIABILITY_CHANGED, {"Stream is now primary.", stream.mode.get()});
+  put_rx_stream_event(instance, stream, VYR_RELIABILITY_CHANGED,
+                      {"Stream is now primary.", stream.mode.get()});
 }
 
 void handle_first_data_packet(const Arrival& arrival, vyrRxStream& stream) {
@@ -115,12 +120,14 @@ void noteOldOdata(const Arrival& arrival, vyrRxStream& stream) {
   if (sequence.after(lead) || (sequence == lead && stream.counters.stored.total() == 0)) return;
   stream.counters.outOfOrder.add();
   const bool first = arrival.diagnostics.hit(Mishap::oldOdata) == 0;
-  const bool staleLately = stream.lastStalePacket != 0 && instance.clock <= stream.lastStalePacket + staleMemoryMilli;
+  const bool staleLately =
+      stream.lastStalePacket != 0 && instance.clock <= stream.lastStalePacket + staleMemoryMilli;
   if (stream.mbu == MbuState::oneDestination && staleLately) {
     stream.mbu = MbuState::severalDestinations;
     vyr_log(instance.logger, message::severalDestinations, stream.idText);
   } else {
-    vyr_log(instance.logger, first ? message::firstOldOdata : message::oldOdata, stream.idText, sequence, lead);
+    vyr_log(instance.logger, first ? message::firstOldOdata : message::oldOdata, stream.idText, sequence,
+            lead);
   }
 }
 
@@ -129,12 +136,15 @@ bool poolHasRoomFor(const Arrival& arrival, const vyrRxStream& stream) {
   VyrRxInstance& instance = arrival.instance;
   const PoolCounts pool = bpool_counts(*instance.packetPool);
   const std::int64_t threeQuarters = std::int64_t{pool.limit} * 3 / 4;
-  const std::int64_t reserve = std::max<std::int64_t>(2 * std::int64_t{instance.streams.count}, instance.portCount);
+  const std::int64_t reserve =
+      std::max<std::int64_t>(2 * std::int64_t{instance.streams.count}, instance.portCount);
   if (pool.inUse <= threeQuarters || pool.inUse <= pool.limit - reserve) return true;
 
   const SequenceNumber sequence = arrival.packet.sequence;
   const bool awaited = !sequence.after(stream.window.first() + 1);
-  if (awaited && pool.inUse <= pool.limit + reserve && bpool_counts(*instance.recordPool).inUse <= threeQuarters) return true;
+  if (awaited && pool.inUse <= pool.limit + reserve &&
+      bpool_counts(*instance.recordPool).inUse <= threeQuarters)
+    return true;
   if (arrival.diagnostics.hit(Mishap::poolShortage) % shortagesPerLoggedOne == 0 && instance.logsInDetail())
     vyr_log(instance.logger, message::poolShortage, stream.idText, pool.inUse, pool.limit, reserve, sequence,
             stream.window.first());
@@ -179,8 +189,8 @@ Fate store(Arrival& arrival, vyrRxStream& stream) {
   vyrRxPacket** slot = stream.window.slot(sequence);
   if (slot == nullptr) {
     arrival.diagnostics.hit(Mishap::notStored);
-    vyr_log(arrival.instance.logger, message::packetNotStored, stream.idText, VYR_ERR_MEMORY, stream.window.first(),
-            sequence, stream.window.last());
+    vyr_log(arrival.instance.logger, message::packetNotStored, stream.idText, VYR_ERR_MEMORY,
+            stream.window.first(), sequence, stream.window.last());
     return Fate::dropped;
   }
   if (*slot != nullptr) return Fate::duplicate;
@@ -200,7 +210,8 @@ void followUp(const Arrival& arrival, vyrRxStream& stream, Fate fate) {
   const std::int32_t ahead = sequence - stream.lead.get();
   if (ahead > 0) stream.lead = sequence;
 
-  const bool asksForAck = stream.ack.fast && arrival.packet.options.fastAck.value_or(false) && fate == Fate::stored;
+  const bool asksForAck =
+      stream.ack.fast && arrival.packet.options.fastAck.value_or(false) && fate == Fate::stored;
   if (asksForAck) stream.ack.fastTarget = laterOf(stream.ack.fastTarget, sequence + 1);
   const bool leavesHole = ahead > 1 || (ahead > 0 && fate != Fate::stored);
   if (asksForAck && stream.ack.level == AckLevel::onReceipt)

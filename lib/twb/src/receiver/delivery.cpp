@@ -10,7 +10,9 @@ namespace {
 using DeliveryHold = std::unique_lock<std::mutex>;
 
 // Whoever waits for the operation lock gets it before the next pass.
-bool isFree(const vyrRxTopic& topic) { return topic.owner == TopicOwner::none && topic.waiters == 0; }
+bool isFree(const vyrRxTopic& topic) {
+  return topic.owner == TopicOwner::none && topic.waiters == 0;
+}
 
 // False when there is no use in waking anybody: whoever has the topic looks at the queue when he lets go.
 bool enqueue(DeliveryQueue& queue, vyrRxStream& stream) {
@@ -82,7 +84,8 @@ void markAnnounced(VyrRxInstance& instance, vyrRxStream& stream) {
 }
 
 void deliver_ordered(VyrRxInstance& instance, vyrRxStream* stream) {
-  if (instance.advanced.UseNoMA == 0) return stream != nullptr ? schedule_stream_delivery(instance, *stream) : void();
+  if (instance.advanced.UseNoMA == 0)
+    return stream != nullptr ? schedule_stream_delivery(instance, *stream) : void();
   DeliveryHold hold(instance.delivery.lock);
   if (stream != nullptr && !enqueue(instance.delivery, *stream)) return;
   while (deliverNext(instance, hold)) continue;

@@ -13,8 +13,8 @@ void schedule_stream_delivery(VyrRxInstance& instance, vyrRxStream& stream);
 // Before this a stream is not delivered.
 void markAnnounced(VyrRxInstance& instance, vyrRxStream& stream);
 
-// For a PacketProcessor that holds no lock. With UseNoMA it delivers the stream, if one is given, and all others
-// that wait; else it only schedules.
+// For a PacketProcessor that holds no lock. With UseNoMA it delivers the stream, if one is given, and all
+// others that wait; else it only schedules.
 void deliver_ordered(VyrRxInstance& instance, vyrRxStream* stream);
 
 // The thread's body.

@@ -40,7 +40,8 @@ bool passHoles(Pass& pass) {
 
 vyrRxPacket* takeInOrder(Pass& pass) {
   VyrSqnWindow<vyrRxPacket*>& window = pass.stream.window;
-  if (window.get(window.first()) == nullptr && (!passHoles(pass) || pass.hasLossToTellFirst())) return nullptr;
+  if (window.get(window.first()) == nullptr && (!passHoles(pass) || pass.hasLossToTellFirst()))
+    return nullptr;
   vyrRxPacket* buffer = window.get(window.first());
   if (buffer != nullptr) window.advance();
   return buffer;
@@ -67,7 +68,8 @@ bool mustMakeWay(const Pass& pass) {
 
 // True when it ended with packets left, as far as it knows.
 bool deliverPackets(Pass& pass) {
-  for (int delivered = 0; delivered < packetsPerPass && !mustMakeWay(pass) && !pass.hasLossToTellFirst(); ++delivered) {
+  for (int delivered = 0; delivered < packetsPerPass && !mustMakeWay(pass) && !pass.hasLossToTellFirst();
+       ++delivered) {
     BufferHold buffer = takeNext(pass);
     if (!buffer) return pass.hasLossToTellFirst();
     if (!deliverPacket(pass.instance, pass.stream, std::move(buffer))) ++pass.unrecoverable;
@@ -79,8 +81,8 @@ void countLoss(const Pass& pass, LossCount& count, std::uint64_t lost, int event
   if (lost == 0) return;
   count.add(lost, pass.tellsAtOnce);
   if (pass.tellsAtOnce)
-    put_rx_stream_event(pass.instance, pass.stream, eventType, {"Unrecoverable packet loss", eventCount(lost)},
-                        Urgency::atOnce);
+    put_rx_stream_event(pass.instance, pass.stream, eventType,
+                        {"Unrecoverable packet loss", eventCount(lost)}, Urgency::atOnce);
 }
 
 void sortLabelsIfDue(vyrRxTopic& topic, std::uint64_t now) {
@@ -93,14 +95,16 @@ void sortLabelsIfDue(vyrRxTopic& topic, std::uint64_t now) {
 
 PacketLoss lostAtHead(const vyrRxStream& stream) {
   const SequenceNumber hopeless = hopelessBefore(stream);
-  const SequenceNumber givenUp = stream.repair.window ? laterOf(hopeless, stream.repair.window->first()) : hopeless;
+  const SequenceNumber givenUp =
+      stream.repair.window ? laterOf(hopeless, stream.repair.window->first()) : hopeless;
   const std::uint32_t holes = stream.window.emptyBefore(earlierOf(givenUp, stream.lead.get() + 1));
   const auto unrecoverable = std::min<std::uint32_t>(std::max(hopeless - stream.window.first(), 0), holes);
   return {unrecoverable, holes - unrecoverable};
 }
 
 bool hasMoreToDeliver(const vyrRxStream& stream) {
-  return !stream.unordered.empty() || stream.window.get(stream.window.first()) != nullptr || lostAtHead(stream).any();
+  return !stream.unordered.empty() || stream.window.get(stream.window.first()) != nullptr ||
+         lostAtHead(stream).any();
 }
 
 bool runDeliveryPass(VyrRxInstance& instance, vyrRxStream& stream) {

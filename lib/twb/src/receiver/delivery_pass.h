@@ -14,8 +14,8 @@ struct PacketLoss {
 
 // ---- Under the stream lock ----
 
-// The run of holes at the head of the window that nobody waits for any more. However long it is, finding it takes
-// no longer than a walk over the window.
+// The run of holes at the head of the window that nobody waits for any more. However long it is, finding it
+// takes no longer than a walk over the window.
 PacketLoss lostAtHead(const vyrRxStream& stream);
 
 // Whether a pass would hand out a packet or count a loss.

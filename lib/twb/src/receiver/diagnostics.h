@@ -31,7 +31,9 @@ class Diagnostics {
   explicit Diagnostics(VyrDiagCounters& table);
 
   // Gives the count as it was.
-  std::int32_t hit(Mishap mishap) const { return table_.values[indexes_[static_cast<std::size_t>(mishap)]].add(); }
+  std::int32_t hit(Mishap mishap) const {
+    return table_.values[indexes_[static_cast<std::size_t>(mishap)]].add();
+  }
 
  private:
   VyrDiagCounters& table_;

@@ -69,8 +69,8 @@ void putPortEvent(VyrRxInstance& instance, int type, const char* text, const Por
   put_rx_instance_event(instance, type, {text, EventParameter(entry.view(), keepPortDetails)});
 }
 
-bool putTopicEvent(VyrRxInstance& instance, vyrRxTopic& topic, vyrEvent event, int type, EventParameters parameters,
-                   Urgency urgency) {
+bool putTopicEvent(VyrRxInstance& instance, vyrRxTopic& topic, vyrEvent event, int type,
+                   EventParameters parameters, Urgency urgency) {
   event.type = type;
   const Raising listeners(topic.events);
   const bool queued = raise(instance, event, parameters, listeners.application, urgency);
@@ -78,9 +78,10 @@ bool putTopicEvent(VyrRxInstance& instance, vyrRxTopic& topic, vyrEvent event, i
   return queued;
 }
 
-bool put_rx_stream_event(VyrRxInstance& instance, const vyrRxStream& stream, int type, EventParameters parameters,
-                         Urgency urgency) {
-  const vyrEvent event = eventAbout(stream.id, stream.address.sourcePort, stream.sourceText, stream.topicName);
+bool put_rx_stream_event(VyrRxInstance& instance, const vyrRxStream& stream, int type,
+                         EventParameters parameters, Urgency urgency) {
+  const vyrEvent event =
+      eventAbout(stream.id, stream.address.sourcePort, stream.sourceText, stream.topicName);
   return putTopicEvent(instance, *stream.topic, event, type, parameters, urgency);
 }
 
@@ -94,8 +95,9 @@ vyrEvent eventAbout(std::uint64_t streamId, int port, std::string_view source, s
 }
 
 void announceStream(VyrRxInstance& instance, vyrRxStream& stream) {
-  const bool queued = put_rx_stream_event(instance, stream, VYR_NEW_SOURCE,
-                                          {"New stream recognized.", EventParameter(stream.info, keepStreamTexts)});
+  const bool queued =
+      put_rx_stream_event(instance, stream, VYR_NEW_SOURCE,
+                          {"New stream recognized.", EventParameter(stream.info, keepStreamTexts)});
   if (!queued) letMessagesFollow(instance, stream);
 }
 
@@ -104,14 +106,16 @@ void ea_after_delivery(VyrRxInstance& instance, const vyrEvent& event, EventList
   const StreamRef stream = find_stream(instance, event.stream_id);
   if (!stream) return;
   const vyrRxTopicParameters& parameters = stream->topic->parameters;
-  if (listener == EventListener{parameters.on_event, parameters.event_user}) letMessagesFollow(instance, *stream);
+  if (listener == EventListener{parameters.on_event, parameters.event_user})
+    letMessagesFollow(instance, *stream);
 }
 
 bool silenceTopic(VyrRxInstance& instance, vyrRxTopic& topic, std::int64_t milliseconds) {
   TopicEvents& events = topic.events;
   std::unique_lock hold(events.lock);
   events.silenced = true;
-  if (!events.raised.wait_until(hold, deadlineIn(milliseconds), [&] { return events.beingRaised == 0; })) return false;
+  if (!events.raised.wait_until(hold, deadlineIn(milliseconds), [&] { return events.beingRaised == 0; }))
+    return false;
   const EventListener application = events.application, monitor = events.monitor;
   hold.unlock();
   return ea_wait_for_events(*instance.announcer, application, milliseconds) &&

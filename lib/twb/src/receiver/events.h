@@ -13,10 +13,10 @@ void put_rx_instance_event(VyrRxInstance& instance, int type, EventParameters pa
 void putPortEvent(VyrRxInstance& instance, int type, const char* text, const PortEntry& entry);
 
 // These two give true when the event waits in the queue for the topic's on_event. A closing topic has none.
-bool putTopicEvent(VyrRxInstance& instance, vyrRxTopic& topic, vyrEvent event, int type, EventParameters parameters,
-                   Urgency urgency = Urgency::queued);
-bool put_rx_stream_event(VyrRxInstance& instance, const vyrRxStream& stream, int type, EventParameters parameters,
-                         Urgency urgency = Urgency::queued);
+bool putTopicEvent(VyrRxInstance& instance, vyrRxTopic& topic, vyrEvent event, int type,
+                   EventParameters parameters, Urgency urgency = Urgency::queued);
+bool put_rx_stream_event(VyrRxInstance& instance, const vyrRxStream& stream, int type,
+                         EventParameters parameters, Urgency urgency = Urgency::queued);
 
 // The part of an event that says whom it is about.
 vyrEvent eventAbout(std::uint64_t streamId, int port, std::string_view source, std::string_view topicName);

@@ -21,7 +21,9 @@ constexpr std::chrono::milliseconds pause{1};
 
 // ---- Packets ----
 
-Bytes bytesOf(const VyrAddr& address) { return Bytes(address.bytes).first(address ? address.length : ipv4Length); }
+Bytes bytesOf(const VyrAddr& address) {
+  return Bytes(address.bytes).first(address ? address.length : ipv4Length);
+}
 
 void writeFixedPart(PacketWriter& out, PacketType type, bool withOptions, const StreamAddress& stream,
                     SequenceNumber sequence, std::uint16_t mbuDestination = 0) {
@@ -51,7 +53,8 @@ void writeReport(PacketWriter& out, VyrRxInstance& instance, const vyrRxTopic& t
 // A NAK has its first request as its number; an ACK lists them all.
 void writeFeedback(PacketWriter& out, VyrRxInstance& instance, const vyrRxStream& stream, PacketType type,
                    SequenceNumber number, std::span<const SequenceNumber> requests) {
-  const bool withReport = stream.ack.feedbackMode == VYR_FEEDBACK_WAIT1_ACK || (stream.receiverRecords && !requests.empty());
+  const bool withReport =
+      stream.ack.feedbackMode == VYR_FEEDBACK_WAIT1_ACK || (stream.receiverRecords && !requests.empty());
   const std::span listed = requests.subspan(type == PacketType::nak ? 1 : 0);
   writeFixedPart(out, type, withReport || !listed.empty(), stream.address, number, stream.mbuDestination);
   if (!withReport && listed.empty()) return;
@@ -77,7 +80,8 @@ bool answersBoth(const StreamAddress& stream, const Route& route) {
   return route.port->socket.carrier == Carrier::udp && route.path != stream.source;
 }
 
-VyrSocket* select_mcast_nak_route(const VyrRxInstance& instance, const vyrRxStream& stream, const Route& route) {
+VyrSocket* select_mcast_nak_route(const VyrRxInstance& instance, const vyrRxStream& stream,
+                                  const Route& route) {
   if (stream.unicast || !is_multicast_addr(stream.address.group)) return nullptr;
   VyrSocket* ofArrival = route.port->interface->multicastNaks.get();
   return ofArrival != nullptr ? ofArrival : instance.firstMulticastNaks.load();
@@ -95,7 +99,9 @@ SendResult resultOf(VyrTcpConn& connection, TcpSendResult::Outcome outcome) {
   return outcome == TcpSendResult::failed ? SendResult::failed : SendResult::pending;
 }
 
-SendResult tcp_send_pending(VyrTcpConn& connection) { return resultOf(connection, vyr_send(connection).outcome); }
+SendResult tcp_send_pending(VyrTcpConn& connection) {
+  return resultOf(connection, vyr_send(connection).outcome);
+}
 
 SendResult send_nak_tcp(const TcpConnection& connection, Bytes packet) {
   if (!connection) return SendResult::failed;
@@ -128,15 +134,16 @@ void logSent(const Outgoing& outgoing, const SocketAddress& target) {
             outgoing.requests.front(), outgoing.requests.back(), to.address, to.port, outgoing.stream.idText);
 }
 
-bool sendDatagram(const Outgoing& outgoing, VyrSocket& socket, const SocketAddress& target, const LogMessage& failure) {
+bool sendDatagram(const Outgoing& outgoing, VyrSocket& socket, const SocketAddress& target,
+                  const LogMessage& failure) {
   NetworkError error;
   if (vyrSendPacket(socket, target, outgoing.packet.data(), outgoing.packet.size(), error) >= 0) {
     logSent(outgoing, target);
     return true;
   }
   const AddressText to = vyrInetNtop(target);
-  vyr_log(outgoing.instance.logger, failure, to.address, to.port, outgoing.stream.idText, error.code, error.text,
-          outgoing.requests.size());
+  vyr_log(outgoing.instance.logger, failure, to.address, to.port, outgoing.stream.idText, error.code,
+          error.text, outgoing.requests.size());
   return false;
 }
 
@@ -145,11 +152,13 @@ SendResult sendToTransmitter(const Outgoing& outgoing) {
   const Route& route = outgoing.route;
   if (route.port->isTcp()) {
     const SendResult result = send_nak_tcp(connectionOf(*route.port, route.connection), outgoing.packet);
-    if (result == SendResult::failed) vyr_log(outgoing.instance.logger, message::tcpNakSendFailed, outgoing.stream.idText);
+    if (result == SendResult::failed)
+      vyr_log(outgoing.instance.logger, message::tcpNakSendFailed, outgoing.stream.idText);
     return result;
   }
   const auto sendTo = [&](const VyrAddr& host) {
-    return sendDatagram(outgoing, outgoing.instance.unicastNaks, targetAt(host, address, route), message::nakSendFailed);
+    return sendDatagram(outgoing, outgoing.instance.unicastNaks, targetAt(host, address, route),
+                        message::nakSendFailed);
   };
   bool reached = sendTo(route.path);
   if (answersBoth(address, route)) reached |= sendTo(address.source);
@@ -160,10 +169,12 @@ SendResult sendToTransmitter(const Outgoing& outgoing) {
 bool sendToGroup(const Outgoing& outgoing) {
   VyrRxInstance& instance = outgoing.instance;
   VyrSocket* socket = select_mcast_nak_route(instance, outgoing.stream, outgoing.route);
-  if (socket == nullptr || (instance.multicastNakLimiter && !rate_limiter_take(*instance.multicastNakLimiter, 1, false)))
+  if (socket == nullptr ||
+      (instance.multicastNakLimiter && !rate_limiter_take(*instance.multicastNakLimiter, 1, false)))
     return true;
   const StreamAddress& address = outgoing.stream.address;
-  return sendDatagram(outgoing, *socket, {address.group, address.destinationPort}, message::multicastNakSendFailed);
+  return sendDatagram(outgoing, *socket, {address.group, address.destinationPort},
+                      message::multicastNakSendFailed);
 }
 
 void count(const Outgoing& outgoing, StreamCounters& ofStream) {
@@ -193,14 +204,16 @@ SendResult transmit(const Outgoing& outgoing, PacketType type, StreamCounters& c
 // The transmitter of a large group asks that only some of its receivers acknowledge.
 bool leavesAckOut(vyrRxStream& stream) {
   const double fraction = stream.ack.leaveOutFraction;
-  return stream.topic->parameters.mandatory_acker == 0 && fraction > 0 && vyr_random(stream.repair.random) <= fraction;
+  return stream.topic->parameters.mandatory_acker == 0 && fraction > 0 &&
+         vyr_random(stream.repair.random) <= fraction;
 }
 
-void submitResponseTo(const VyrAddr& host, VyrRxInstance& instance, std::uint8_t status, const StreamAddress& stream,
-                      const Route& route, SequenceNumber sequence) try {
+void submitResponseTo(const VyrAddr& host, VyrRxInstance& instance, std::uint8_t status,
+                      const StreamAddress& stream, const Route& route, SequenceNumber sequence) try {
   const bool accepts = status == handshakeAccepted;
   vyr_log(instance.logger, accepts ? message::acceptingStream : message::rejectingStream);
-  Response response{{}, 0, route.port->isTcp() ? route.port : nullptr, route.connection, targetAt(host, stream, route)};
+  Response response{
+      {}, 0, route.port->isTcp() ? route.port : nullptr, route.connection, targetAt(host, stream, route)};
   PacketWriter out(response.bytes);
   writeFixedPart(out, PacketType::ack, true, stream, sequence);
   OptionWriter options(out);
@@ -218,7 +231,8 @@ void submitResponseTo(const VyrAddr& host, VyrRxInstance& instance, std::uint8_t
 
 }  // namespace
 
-SendResult send_naks(VyrRxInstance& instance, vyrRxStream& stream, StreamHold& hold, std::span<SequenceNumber> list) {
+SendResult send_naks(VyrRxInstance& instance, vyrRxStream& stream, StreamHold& hold,
+                     std::span<SequenceNumber> list) {
   if (!stream.route.port) return SendResult::failed;
   const bool naksOnly = stream.ack.withheld || (!stream.acknowledges() && !list.empty());
   if (naksOnly && list.empty()) return SendResult::sent;
@@ -247,11 +261,12 @@ SendResult send_naks(VyrRxInstance& instance, vyrRxStream& stream, StreamHold& h
 
 void continueTcpSend(const Route& route) {
   if (!route.port || !route.port->isTcp()) return;
-  if (const TcpConnection connection = connectionOf(*route.port, route.connection)) tcp_send_pending(*connection);
+  if (const TcpConnection connection = connectionOf(*route.port, route.connection))
+    tcp_send_pending(*connection);
 }
 
-void submitResponsePack(VyrRxInstance& instance, std::uint8_t status, const StreamAddress& stream, const Route& route,
-                        SequenceNumber sequence) {
+void submitResponsePack(VyrRxInstance& instance, std::uint8_t status, const StreamAddress& stream,
+                        const Route& route, SequenceNumber sequence) {
   submitResponseTo(stream.source, instance, status, stream, route, sequence);
 }
 
@@ -265,16 +280,17 @@ void answerHandshake(VyrRxInstance& instance, const vyrRxStream& stream, std::ui
 void sendResponse(VyrRxInstance& instance, const Response& response) {
   if (response.tcpPort) {
     const TcpConnection connection = connectionOf(*response.tcpPort, response.connection);
-    const bool sent = send_nak_tcp(connection, Bytes(response.bytes).first(response.length)) == SendResult::sent;
+    const bool sent =
+        send_nak_tcp(connection, Bytes(response.bytes).first(response.length)) == SendResult::sent;
     vyr_log(instance.logger, sent ? message::tcpResponseSent : message::tcpResponseSendFailed,
             connection ? connection->text.c_str() : "Unknown TCP connection");
   } else {
     NetworkError error;
-    const bool sent =
-        vyrSendPacket(instance.unicastNaks, response.destination, response.bytes.data(), response.length, error) >= 0;
+    const bool sent = vyrSendPacket(instance.unicastNaks, response.destination, response.bytes.data(),
+                                    response.length, error) >= 0;
     const AddressText to = traceIsOn() ? vyrInetNtop(response.destination) : AddressText{};
-    vyr_log(instance.logger, sent ? message::responseSent : message::responseSendFailed, to.address, to.port, "",
-            error.code, error.text);
+    vyr_log(instance.logger, sent ? message::responseSent : message::responseSendFailed, to.address, to.port,
+            "", error.code, error.text);
   }
   instance.stop.sleep(pause);
 }

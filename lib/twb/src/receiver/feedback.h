@@ -17,7 +17,8 @@ enum class SendResult {
 
 // Asks for the listed packets, in an ACK where the stream acknowledges; without a list it only acknowledges.
 // Gives the stream lock up while it sends: look at the stream again afterwards.
-SendResult send_naks(VyrRxInstance& instance, vyrRxStream& stream, StreamHold& hold, std::span<SequenceNumber> list);
+SendResult send_naks(VyrRxInstance& instance, vyrRxStream& stream, StreamHold& hold,
+                     std::span<SequenceNumber> list);
 
 // Goes on with what the route's connection could not take at once. Never waits.
 void continueTcpSend(const Route& route);
@@ -25,8 +26,8 @@ void continueTcpSend(const Route& route);
 // ---- Responses: queued here, sent by the NAKGenerator ----
 
 // The status is handshakeAccepted or handshakeRejected. It goes to the stream's source.
-void submitResponsePack(VyrRxInstance& instance, std::uint8_t status, const StreamAddress& stream, const Route& route,
-                        SequenceNumber sequence);
+void submitResponsePack(VyrRxInstance& instance, std::uint8_t status, const StreamAddress& stream,
+                        const Route& route, SequenceNumber sequence);
 
 // The same for a stream that exists, under its lock. An acceptance also goes to its path, if that is another.
 void answerHandshake(VyrRxInstance& instance, const vyrRxStream& stream, std::uint8_t status);

@@ -16,10 +16,14 @@ bool carries(const RxPort& port, const JoinedGroup& group) {
 bool changeOnPort(Logger logger, RxPort& port, const JoinedGroup& group, Membership change) {
   const bool joins = change == Membership::join;
   NetworkError error;
-  if (!carries(port, group) || (joins ? vyrJoinGroup : vyrLeaveGroup)(port.socket, group.address, port.interface->local, error))
+  if (!carries(port, group) ||
+      (joins ? vyrJoinGroup : vyrLeaveGroup)(port.socket, group.address, port.interface->local, error))
     return true;
   const bool joinedAlready = joins && error.code == EADDRINUSE;
-  vyr_log(logger, joinedAlready ? message::socketJoinedAlready : joins ? message::socketJoinFailed : message::socketLeaveFailed,
+  vyr_log(logger,
+          joinedAlready ? message::socketJoinedAlready
+          : joins       ? message::socketJoinFailed
+                        : message::socketLeaveFailed,
           vyr_ntop(group.address), error.text);
   return joinedAlready;
 }
@@ -39,7 +43,8 @@ void markStreams(VyrRxInstance& instance, const JoinedGroup& group, bool left) {
   for (const StreamRef& stream : streams) {
     if (stream->address.group != group.address) continue;
     const StreamHold hold(stream->lock);
-    if (stream->removed || (group.interfaceId != 0 && stream->route.port->interface->id != group.interfaceId)) continue;
+    if (stream->removed || (group.interfaceId != 0 && stream->route.port->interface->id != group.interfaceId))
+      continue;
     stream->groupLeft = left;
     refresh_stream_response_mark(instance, *stream);
     if (left) vyr_log(instance.logger, message::streamOfLeftGroup, stream->idText, vyr_ntop(group.address));
@@ -89,7 +94,8 @@ int leave(VyrRxInstance& instance, GroupPlace place, const char* text) {
 
 }  // namespace
 
-int vyrRDoJoinLeaveGroup(VyrRxInstance& instance, const char* text, std::int32_t interfaceId, Membership change) {
+int vyrRDoJoinLeaveGroup(VyrRxInstance& instance, const char* text, std::int32_t interfaceId,
+                         Membership change) {
   const VyrAddr address = text != nullptr ? string_to_addr(AF_UNSPEC, text) : VyrAddr{};
   if (!address) {
     vyr_log(instance.logger, message::badGroup, text);
@@ -97,8 +103,9 @@ int vyrRDoJoinLeaveGroup(VyrRxInstance& instance, const char* text, std::int32_t
   }
   if (!is_multicast_addr(address)) return VYR_SUCCESS;
 
-  const auto place = std::ranges::find_if(
-      instance.groups, [&](const JoinedGroup& group) { return group.address == address && group.interfaceId == interfaceId; });
+  const auto place = std::ranges::find_if(instance.groups, [&](const JoinedGroup& group) {
+    return group.address == address && group.interfaceId == interfaceId;
+  });
   const bool joined = place != instance.groups.end();
   if (change == Membership::join) {
     if (!joined) return join(instance, {address, interfaceId, 1}, text);
@@ -111,7 +118,8 @@ int vyrRDoJoinLeaveGroup(VyrRxInstance& instance, const char* text, std::int32_t
 }
 
 void joinPortToGroups(VyrRxInstance& instance, RxPort& port) {
-  for (const JoinedGroup& group : instance.groups) changeOnPort(instance.logger, port, group, Membership::join);
+  for (const JoinedGroup& group : instance.groups)
+    changeOnPort(instance.logger, port, group, Membership::join);
 }
 
 void leaveAllGroups(VyrRxInstance& instance) {

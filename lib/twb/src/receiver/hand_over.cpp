@@ -33,7 +33,8 @@ void describe(vyrPacket& packet, vyrRxStream& stream, const BufferHold& buffer) 
 void callBack(vyrRxTopic& topic, void* user) {
   vyrPacket& packet = topic.lent;
   if (topic.parameters.on_packet != nullptr) return topic.parameters.on_packet(&packet, user);
-  for (const vyrMessage& one : std::span(packet.messages, packet.msg_count)) topic.parameters.on_message(&one, user);
+  for (const vyrMessage& one : std::span(packet.messages, packet.msg_count))
+    topic.parameters.on_message(&one, user);
 }
 
 void queuePacket(VyrRxInstance& instance, vyrRxStream& stream, BufferHold buffer) {
@@ -106,7 +107,8 @@ void handOver(VyrRxInstance& instance, vyrRxStream& stream, BufferHold buffer, S
 
 PacketRecord* makePacketRecord(VyrRxInstance& instance, vyrRxTopic& topic, const vyrPacket& packet) {
   void* memory = bpool_get(*instance.recordPool, whateverTheLimit);
-  while (memory == nullptr && !mustGiveUp(instance, topic)) memory = bpool_get(*instance.recordPool, triesForRecord);
+  while (memory == nullptr && !mustGiveUp(instance, topic))
+    memory = bpool_get(*instance.recordPool, triesForRecord);
   if (memory == nullptr) return nullptr;
 
   // Field by field: most of the message records are not in use, and are not touched.
@@ -140,7 +142,8 @@ bool put_msgs_to_app(VyrRxInstance& instance, PacketRecord& record, void* user) 
     if (instance.mayWarnOfSlowness()) vyr_log(instance.logger, message::queueTooSlow, topic.name);
     queue.taken.wait_for(hold, longestWaitSlice);
   }
-  if (topic.limitsQueue()) record.expiry_time = instance.clock + std::max(topic.parameters.max_queueing_time_milli, 0);
+  if (topic.limitsQueue())
+    record.expiry_time = instance.clock + std::max(topic.parameters.max_queueing_time_milli, 0);
   const bool wasEmpty = queue.length.add() == 0;
   if (queue.takers > 0) queue.filled.notify_one();
   hold.unlock();

@@ -11,7 +11,8 @@ void handOver(VyrRxInstance& instance, vyrRxStream& stream, BufferHold buffer, S
 
 // ---- Records of on_data topics ----
 
-// A copy of the packet that keeps the topic. Waits for memory; null when the instance stops or the topic closes.
+// A copy of the packet that keeps the topic. Waits for memory; null when the instance stops or the topic
+// closes.
 PacketRecord* makePacketRecord(VyrRxInstance& instance, vyrRxTopic& topic, const vyrPacket& packet);
 
 // Queues the record and calls on_data with `user` where that is due. A record that is still queued is waited

@@ -11,22 +11,26 @@ namespace {
 
 // ---- Under the stream lock ----
 
-bool isUnwanted(const vyrRxStream& stream) { return stream.killed || stream.topic->closing; }
+bool isUnwanted(const vyrRxStream& stream) {
+  return stream.killed || stream.topic->closing;
+}
 
 // When the stream will have been silent for too long.
 std::uint64_t timeoutOf(const VyrRxInstance& instance, const vyrRxStream& stream) {
   if (stream.heartbeatTimeout < 1) return never;
-  return stream.lastActivity + std::max(stream.heartbeatTimeout, instance.advanced.HeartbeatTimeout.get()) + 1;
+  return stream.lastActivity + std::max(stream.heartbeatTimeout, instance.advanced.HeartbeatTimeout.get()) +
+         1;
 }
 
 bool hasTimedOut(const VyrRxInstance& instance, const vyrRxStream& stream) {
   return instance.clock >= timeoutOf(instance, stream);
 }
 
-// Nobody will fill the holes now, so what came behind them is delivered. On a failover topic another stream may
-// bring what they lack, and must not find it passed over. True while something is left.
+// Nobody will fill the holes now, so what came behind them is delivered. On a failover topic another stream
+// may bring what they lack, and must not find it passed over. True while something is left.
 bool deliverTheRest(VyrRxInstance& instance, vyrRxStream& stream) {
-  if (stream.hasData() && !stream.topic->isFailover()) stream.trail = laterOf(stream.trail, stream.lead.get() + 1);
+  if (stream.hasData() && !stream.topic->isFailover())
+    stream.trail = laterOf(stream.trail, stream.lead.get() + 1);
   if (!hasMoreToDeliver(stream)) return false;
   schedule_stream_delivery(instance, stream);
   return true;
@@ -44,7 +48,8 @@ enum class Removal { later, timedOut, unwanted };
 Removal takeFromTable(VyrRxInstance& instance, vyrRxStream& stream) {
   const RwHold table(instance.streams.lock, RwHold::exclusive);
   const StreamHold hold(stream.lock);
-  if (stream.removed || !isFinished(instance, stream) || !withdraw_stream_from_delivery_queue(instance, stream))
+  if (stream.removed || !isFinished(instance, stream) ||
+      !withdraw_stream_from_delivery_queue(instance, stream))
     return Removal::later;
   remove_stream_from_instance(instance, stream);
   if (!isUnwanted(stream)) return Removal::timedOut;
@@ -67,7 +72,8 @@ std::uint64_t check(VyrRxInstance& instance, vyrRxStream& stream) {
   const std::uint64_t soon = instance.clock + instance.advanced.NackGenerCycle;
   StreamHold hold(stream.lock);
   if (stream.removed || !stream.isAnnounced) return never;
-  if (!isFinished(instance, stream)) return hasTimedOut(instance, stream) ? soon : timeoutOf(instance, stream);
+  if (!isFinished(instance, stream))
+    return hasTimedOut(instance, stream) ? soon : timeoutOf(instance, stream);
   hold.unlock();
 
   const Removal removal = takeFromTable(instance, stream);
@@ -85,9 +91,10 @@ void tellPacketLoss(VyrRxInstance& instance, const vyrRxStream& stream, LossCoun
   instance.counters.packetsLost.add(unlogged);
   if (stream.topic->isFailover()) return;
   if (unlogged > 0)
-    vyr_log(instance.logger, message::packetsLost, unlogged, stream.idText, stream.trail.get(), stream.lead.get(),
-            eventType == VYR_PACKET_LOSS ? 0 : 1);
-  if (untold > 0) put_rx_stream_event(instance, stream, eventType, {"Unrecoverable packet loss.", eventCount(untold)});
+    vyr_log(instance.logger, message::packetsLost, unlogged, stream.idText, stream.trail.get(),
+            stream.lead.get(), eventType == VYR_PACKET_LOSS ? 0 : 1);
+  if (untold > 0)
+    put_rx_stream_event(instance, stream, eventType, {"Unrecoverable packet loss.", eventCount(untold)});
 }
 
 void tellMessageLoss(VyrRxInstance& instance, const vyrRxStream& stream) {
@@ -95,7 +102,8 @@ void tellMessageLoss(VyrRxInstance& instance, const vyrRxStream& stream) {
   if (const std::uint64_t unlogged = count.unlogged.exchange(0); unlogged > 0)
     vyr_log(instance.logger, message::messagesLost, unlogged, stream.topic->name);
   if (const std::uint64_t untold = count.untold.exchange(0); untold > 0)
-    put_rx_stream_event(instance, stream, VYR_MESSAGE_LOSS, {"Unrecoverable message loss.", eventCount(untold)});
+    put_rx_stream_event(instance, stream, VYR_MESSAGE_LOSS,
+                        {"Unrecoverable message loss.", eventCount(untold)});
 }
 
 }  // namespace

@@ -19,11 +19,9 @@
 #include "lib/twb/src/foundation/text.h"
 #include "lib/twb/src/receiver/stream.h"
 
-namespace kx::twb {
-struct RxCoordination;
-}
-
 namespace kx::twb::rx {
+
+struct twbCMClient;
 
 enum class InstanceState { beingCreated, running, stopping };
 
@@ -65,10 +63,11 @@ struct JoinedGroup {
 struct ReadyPorts {
   std::mutex lock;  // guards the queue, and each port's backlog
   std::condition_variable changed;
-  std::vector<PortRef> queue;     // each has a backlog, or nobody receives on it
+  std::vector<PortRef> queue;  // each has a backlog, or nobody receives on it
   int idleThreads = 0;
-  std::atomic<bool> deliveryPending{false};  // with UseNoMA: a stream was scheduled from outside; set under the lock
-  Relaxed<std::int32_t> receiving;           // threads inside a port's receive
+  std::atomic<bool> deliveryPending{
+      false};                       // with UseNoMA: a stream was scheduled from outside; set under the lock
+  Relaxed<std::int32_t> receiving;  // threads inside a port's receive
 };
 
 struct DeliveryQueue {
@@ -95,6 +94,13 @@ struct NakWork {
   LinkedQueue<vyrRxStream, &vyrRxStream::feedbackLink> streams;  // whose ACK should not wait for a cycle
   std::atomic<bool> cycleWanted{false};
   std::atomic<bool> heartbeatCheckWanted{false};
+};
+
+// What the timer's tasks keep from one run to the next. The lists are empty then, and keep only their room.
+struct TimerMemory {
+  std::vector<TopicRef> topics;
+  std::vector<StreamRef> streams;
+  std::uint64_t nextFlowPurge = 0;
 };
 
 // ---- Counts ----
@@ -165,8 +171,8 @@ struct VyrRxInstance : std::enable_shared_from_this<VyrRxInstance> {
   StopFlag stop;
   Relaxed<bool> suspended;
 
-  Relaxed<std::uint64_t> clock;  // milliseconds, by the TaskTimer
-  TimeSource time;               // of latency measurements
+  Relaxed<std::uint64_t> clock;       // milliseconds, by the TaskTimer
+  TimeSource time;                    // of latency measurements
   Relaxed<std::int32_t> timedTopics;  // at latency level 2 or more
   Relaxed<std::int32_t> sampleRate;   // packets a second
   Relaxed<std::uint64_t> nextSlowWarning;
@@ -198,7 +204,7 @@ struct VyrRxInstance : std::enable_shared_from_this<VyrRxInstance> {
   DeliveryQueue delivery;
   NakWork nakWork;
   VyrTaskTimer timer;
-  std::uint64_t nextFlowPurge = 0;  // the TaskTimer's
+  TimerMemory timerMemory;
 
   InstanceCounters counters;
   VyrDiagCounters diagnostics;
@@ -207,7 +213,7 @@ struct VyrRxInstance : std::enable_shared_from_this<VyrRxInstance> {
   // These belong to the API mutex.
   std::int32_t nextPortId = 0;
   void* monitorWord = nullptr;
-  std::shared_ptr<RxCoordination> coordination;  // null without a coordination manager
+  std::shared_ptr<twbCMClient> coordination;  // may be null; set under the stream table's hold too
   ThreadAttributes threadAttributes;
   VyrThread timerThread, announcerThread, nakThread;
   std::list<VyrThread> packetProcessors, messageAnnouncers;
@@ -222,7 +228,8 @@ struct VyrRxInstance : std::enable_shared_from_this<VyrRxInstance> {
   // True at most once a second, for all warnings that the application is too slow.
   bool mayWarnOfSlowness() {
     const std::uint64_t now = clock;
-    return nextSlowWarning.improve(now + 1000, [now](std::uint64_t, std::uint64_t next) { return now > next; });
+    return nextSlowWarning.improve(now + 1000,
+                                   [now](std::uint64_t, std::uint64_t next) { return now > next; });
   }
 };
 

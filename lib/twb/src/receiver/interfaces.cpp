@@ -11,7 +11,9 @@ constexpr std::int32_t mostInterfaces = 64;
 constexpr std::int32_t firstInterface = 1;
 constexpr std::uint32_t interfaceChoiceRecord = 11065;
 
-bool isNumeric(std::string_view text) { return vyr_addr_family(text) != AF_UNSPEC; }
+bool isNumeric(std::string_view text) {
+  return vyr_addr_family(text) != AF_UNSPEC;
+}
 
 std::int32_t findOrAppend(RxConfig& config, std::string_view text) {
   const auto found = std::ranges::find(config.interfaces, text, &RxInterface::text);
@@ -24,9 +26,10 @@ std::int32_t findOrAppend(RxConfig& config, std::string_view text) {
 void copyConfiguredInterfaces(RxConfig& config) {
   vyrRConfig& basic = config.basic;
   for (const vyrNetworkIf& entry : std::span(basic.networkInterfaces, basic.networkInterfacesLength))
-    config.interfaces.push_back({entry.net_if_id, basic.Protocol == VYR_MULTI_PROTOCOL ? entry.protocol : basic.Protocol,
-                                 std::string(std::string_view(entry.network_interface).substr(0, longestInterfaceText)),
-                                 entry.is_bond});
+    config.interfaces.push_back(
+        {entry.net_if_id, basic.Protocol == VYR_MULTI_PROTOCOL ? entry.protocol : basic.Protocol,
+         std::string(std::string_view(entry.network_interface).substr(0, longestInterfaceText)),
+         entry.is_bond});
   basic.DataPort = 0;
 }
 
@@ -46,16 +49,20 @@ void deriveInterfaces(RxConfig& config) {
   }
 }
 
-bool openNakSocket(const VyrRxInstance& instance, const RxInterface& interface, VyrSocket& socket, bool multicast) {
-  const SendSocketSettings settings{.ipVersion = instance.config.basic.IPVersion,
-                                    .carrier = interface.protocol == VYR_PGM_IP ? Carrier::rawIp : Carrier::udp,
-                                    .multicast = multicast,
-                                    .interface = &interface.local.front(),
-                                    .bufferSize = std::int64_t{instance.advanced.UdpSendSocketBufferSizeKbyte} * 1024,
-                                    .multicastLoop = multicast ? 1 : 0};
+bool openNakSocket(const VyrRxInstance& instance, const RxInterface& interface, VyrSocket& socket,
+                   bool multicast) {
+  const SendSocketSettings settings{
+      .ipVersion = instance.config.basic.IPVersion,
+      .carrier = interface.protocol == VYR_PGM_IP ? Carrier::rawIp : Carrier::udp,
+      .multicast = multicast,
+      .interface = &interface.local.front(),
+      .bufferSize = std::int64_t{instance.advanced.UdpSendSocketBufferSizeKbyte} * 1024,
+      .multicastLoop = multicast ? 1 : 0};
   NetworkError error;
   if (vyrCreateSendSocket(socket, settings, error)) return true;
-  vyr_log(instance.logger, multicast ? message::multicastNakSocketNotCreated : message::unicastNakSocketNotCreated, error.text);
+  vyr_log(instance.logger,
+          multicast ? message::multicastNakSocketNotCreated : message::unicastNakSocketNotCreated,
+          error.text);
   return false;
 }
 
@@ -74,7 +81,8 @@ int build_config_net_ifs(RxConfig& config, Logger logger) {
     if (basic.Protocol != VYR_MULTI_PROTOCOL) deriveInterfaces(config);
     return VYR_SUCCESS;
   }
-  if (!check_config_net_ifs(basic.networkInterfaces, basic.networkInterfacesLength, basic.Protocol, basic.IPVersion, logger))
+  if (!check_config_net_ifs(basic.networkInterfaces, basic.networkInterfacesLength, basic.Protocol,
+                            basic.IPVersion, logger))
     return VYR_ERR_CONFIG_ENTRY;
   copyConfiguredInterfaces(config);
   return VYR_SUCCESS;
@@ -95,7 +103,9 @@ int build_local_ifis(VyrRxInstance& instance) {
 
 int build_send_sockets(VyrRxInstance& instance) {
   for (RxInterface& interface : instance.config.interfaces) {
-    if (instance.advanced.EnableMulticastNacks == 0 || interface.protocol == VYR_TCP || interface.multicastNaks) continue;
+    if (instance.advanced.EnableMulticastNacks == 0 || interface.protocol == VYR_TCP ||
+        interface.multicastNaks)
+      continue;
     auto socket = std::make_unique<VyrSocket>();
     if (!openNakSocket(instance, interface, *socket, true)) return VYR_ERR_SOCKET;
     interface.multicastNaks = std::move(socket);
@@ -104,14 +114,16 @@ int build_send_sockets(VyrRxInstance& instance) {
   // One serves all interfaces: the system chooses the way.
   VyrSocket& unicast = instance.unicastNaks;
   const bool open = unicast.isOpenFor(AF_INET) || unicast.isOpenFor(AF_INET6);
-  return open || openNakSocket(instance, instance.config.interfaces.front(), unicast, false) ? VYR_SUCCESS : VYR_ERR_SOCKET;
+  return open || openNakSocket(instance, instance.config.interfaces.front(), unicast, false) ? VYR_SUCCESS
+                                                                                             : VYR_ERR_SOCKET;
 }
 
 int close_nack_sockets(VyrRxInstance& instance) {
   bool closed = closeNakSocket(instance.logger, instance.unicastNaks, message::unicastNakSocketNotClosed);
   for (RxInterface& interface : instance.config.interfaces)
     if (interface.multicastNaks)
-      closed &= closeNakSocket(instance.logger, *interface.multicastNaks, message::multicastNakSocketNotClosed);
+      closed &=
+          closeNakSocket(instance.logger, *interface.multicastNaks, message::multicastNakSocketNotClosed);
   return closed ? VYR_SUCCESS : socketNotClosed;
 }
 
@@ -121,7 +133,8 @@ int settleInterfaceOf(VyrRxInstance& instance, vyrPort& port) {
   const std::string_view text = textOf(port.networkInterface);
   const std::size_t known = config.interfaces.size();
   port.backup_if_id = 0;
-  port.primary_if_id = port.type == VYR_PORT_TYPE_UNICAST && isNumeric(text) ? findOrAppend(config, text) : firstInterface;
+  port.primary_if_id =
+      port.type == VYR_PORT_TYPE_UNICAST && isNumeric(text) ? findOrAppend(config, text) : firstInterface;
   if (config.interfaces.size() == known) return VYR_SUCCESS;
 
   int code = checkRange("networkInterfacesLength", port.primary_if_id, 0, mostInterfaces, instance.logger)

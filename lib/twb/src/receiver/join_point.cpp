@@ -29,10 +29,12 @@ enum Rule {
 JoinPoint joinRunningFailover(const ReceivedPacket& packet, MessageNumbers numbers, std::uint64_t wanted) {
   if (wanted > numbers.first) return {laterOf(packet.lead, packet.trail), topicIsAhead};
   const std::int32_t history = packet.lead - packet.trail;
-  if (wanted <= numbers.oldest || wanted - numbers.oldest <= worthGuessing || std::cmp_less_equal(history, worthGuessing))
+  if (wanted <= numbers.oldest || wanted - numbers.oldest <= worthGuessing ||
+      std::cmp_less_equal(history, worthGuessing))
     return {packet.trail, wholeHistory};
   const std::uint64_t packets = history * (wanted - numbers.oldest) / (numbers.first - numbers.oldest);
-  return {laterOf(packet.trail, packet.trail + static_cast<std::uint32_t>(packets) - marginOfGuess), guessedFromNumbers};
+  return {laterOf(packet.trail, packet.trail + static_cast<std::uint32_t>(packets) - marginOfGuess),
+          guessedFromNumbers};
 }
 
 JoinPoint withinShortHistory(const ReceivedPacket& packet, JoinPoint point) {
@@ -48,7 +50,8 @@ JoinPoint wishedJoinPoint(const ReceivedPacket& packet, int feedbackMode, JoinWi
   const SequenceNumber backtrackedTo = packet.lead - wishes.backtrack;
   if (options.join) {
     const bool mayGoFurther = feedbackMode == VYR_FEEDBACK_WAIT1_ACK && wishes.backtrack != 0;
-    return withinShortHistory(packet, {mayGoFurther ? earlierOf(*options.join, backtrackedTo) : *options.join, transmittersMark});
+    return withinShortHistory(
+        packet, {mayGoFurther ? earlierOf(*options.join, backtrackedTo) : *options.join, transmittersMark});
   }
   if (feedbackMode != VYR_FEEDBACK_NAK) return {packet.trail, acknowledging};
   if (wishes.backtrack > 0) return withinShortHistory(packet, {backtrackedTo, backtracked});

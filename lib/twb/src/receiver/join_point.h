@@ -14,7 +14,7 @@ struct JoinWishes {
 
 struct JoinPoint {
   SequenceNumber sequence;
-  int rule = 0;                          // for the log
+  int rule = 0;                            // for the log
   std::optional<SequenceNumber> missed{};  // what was asked for, when the trail has passed it
 };
 

@@ -23,7 +23,8 @@ void calibrateSampleRate(VyrRxInstance& instance) {
   std::int32_t rate = instance.advanced.MonSampleRate;
   if (rate < 1) {
     std::int32_t readings = 0;
-    for (const double end = vyr_time_now() + calibrationSeconds; vyr_time_now() < end; ++readings) instance.time.now();
+    for (const double end = vyr_time_now() + calibrationSeconds; vyr_time_now() < end; ++readings)
+      instance.time.now();
     rate = std::max(readings / 10, 1);
   }
   instance.sampleRate = rate;
@@ -45,21 +46,25 @@ void noteReceiveTime(VyrRxInstance& instance, RxPort& port, vyrRxPacket& buffer)
 }
 
 void noteProcessingTime(const VyrRxInstance& instance, const vyrRxTopic& topic, vyrRxPacket& buffer) {
-  if (topic.latency.level >= fullLevel && buffer.receiveTime != 0) buffer.processingTime = instance.time.now();
+  if (topic.latency.level >= fullLevel && buffer.receiveTime != 0)
+    buffer.processingTime = instance.time.now();
 }
 
 void sampleTransit(vyrRxTopic& topic, vyrRxPacket& buffer, PacketTimes times) {
   if (topic.latency.level < fullLevel) return;
   buffer.submitTime = times.submitted;
   const double transit = buffer.receiveTime - times.sent;
-  if (buffer.receiveTime != 0 && std::isfinite(transit)) addSample(topic.latency, &TopicLatency::sentToReceive, transit);
+  if (buffer.receiveTime != 0 && std::isfinite(transit))
+    addSample(topic.latency, &TopicLatency::sentToReceive, transit);
 }
 
 void sampleQueueLength(vyrRxTopic& topic, std::uint64_t length) {
-  if (topic.latency.level >= queueLevel) addSample(topic.latency, &TopicLatency::packetQueue, static_cast<double>(length));
+  if (topic.latency.level >= queueLevel)
+    addSample(topic.latency, &TopicLatency::packetQueue, static_cast<double>(length));
 }
 
-void sampleProcessing(const VyrRxInstance& instance, vyrRxTopic& topic, double receiveTime, double processingTime) {
+void sampleProcessing(const VyrRxInstance& instance, vyrRxTopic& topic, double receiveTime,
+                      double processingTime) {
   if (topic.latency.level < processLevel || receiveTime == 0) return;
   const double now = instance.time.now();
   addSample(topic.latency, &TopicLatency::receiveToProcess, now - receiveTime);
@@ -77,7 +82,8 @@ int setLatencyMonitoring(VyrRxInstance& instance, vyrRxTopic& topic, const vyrLa
   bool allocated = true;
   const auto make = [&](int fromLevel, std::int32_t buckets, double width) {
     if (level < fromLevel) return Histogram();
-    Histogram histogram = lat_create(buckets, width, static_cast<std::uint32_t>(topic.packetsDelivered.total()));
+    Histogram histogram =
+        lat_create(buckets, width, static_cast<std::uint32_t>(topic.packetsDelivered.total()));
     allocated &= histogram != nullptr;
     return histogram;
   };
@@ -105,7 +111,9 @@ int setLatencyMonitoring(VyrRxInstance& instance, vyrRxTopic& topic, const vyrLa
   return VYR_SUCCESS;
 }
 
-void endLatencyMonitoring(VyrRxInstance& instance, vyrRxTopic& topic) { setLevel(instance, topic.latency, 0); }
+void endLatencyMonitoring(VyrRxInstance& instance, vyrRxTopic& topic) {
+  setLevel(instance, topic.latency, 0);
+}
 
 void followSampleRate(VyrRxInstance& instance) {
   const std::int32_t rate = instance.advanced.MonSampleRate;

@@ -1,5 +1,5 @@
-// Latency monitoring. Level 1 samples queue lengths, 2 the time from receipt to the application, 3 also the time
-// in the queue and on the network. While it is off, each of these is one comparison.
+// Latency monitoring. Level 1 samples queue lengths, 2 the time from receipt to the application, 3 also the
+// time in the queue and on the network. While it is off, each of these is one comparison.
 #pragma once
 
 #include "lib/twb/src/receiver/instance.h"
@@ -14,7 +14,8 @@ void noteProcessingTime(const VyrRxInstance& instance, const vyrRxTopic& topic, 
 
 void sampleTransit(vyrRxTopic& topic, vyrRxPacket& buffer, PacketTimes times);
 void sampleQueueLength(vyrRxTopic& topic, std::uint64_t length);
-void sampleProcessing(const VyrRxInstance& instance, vyrRxTopic& topic, double receiveTime, double processingTime);
+void sampleProcessing(const VyrRxInstance& instance, vyrRxTopic& topic, double receiveTime,
+                      double processingTime);
 
 // ---- With the API mutex ----
 

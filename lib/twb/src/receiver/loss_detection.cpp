@@ -74,8 +74,10 @@ void findHoles(Pass& pass) {
   const PoolCounts pool = bpool_counts(*pass.instance.packetPool);
   const bool poolIsShort = pool.inUse > std::int64_t{pool.limit} * 3 / 4;
 
-  for (SequenceNumber next = repair.lastExamined + 1; !next.after(stream.lead); repair.lastExamined = next++) {
-    if (stream.window.place(next) != WindowPlace::inside || repair.window->place(next) != WindowPlace::inside) return;
+  for (SequenceNumber next = repair.lastExamined + 1; !next.after(stream.lead);
+       repair.lastExamined = next++) {
+    if (stream.window.place(next) != WindowPlace::inside || repair.window->place(next) != WindowPlace::inside)
+      return;
     if (poolIsShort && repair.elements > elementsUnderPoolPressure) return;
     if (stream.window.get(next) == nullptr && !addElement(pass, next)) return;
   }
@@ -131,7 +133,8 @@ bool sweep(Pass& pass, bool retried) {
   const SequenceNumber last = earlierOf(lastToStep(pass), window.last());
   std::int32_t unseen = pass.stream.repair.elements;
   bool metOthers = false;
-  for (SequenceNumber next = window.first(); unseen > 0 && !next.after(last) && pass.stepsLeft > 0 && !pass.failed; ++next) {
+  for (SequenceNumber next = window.first();
+       unseen > 0 && !next.after(last) && pass.stepsLeft > 0 && !pass.failed; ++next) {
     vyrNakElement* element = window.get(next).element;
     if (element == nullptr) continue;
     --unseen;
@@ -192,7 +195,8 @@ void noteOverheard(VyrRxInstance& instance, vyrRxStream& stream, SequenceNumber 
   (*slot ? slot->element->seen : slot->seen) |= what;
   if (*slot) slot->element->seenTime = instance.clock;
   if (instance.logsInDetail())
-    vyr_log(instance.logger, *slot ? message::overheardForElement : message::overheardAhead, stream.idText, sequence, what);
+    vyr_log(instance.logger, *slot ? message::overheardForElement : message::overheardAhead, stream.idText,
+            sequence, what);
 }
 
 bool isSoundFeedback(const VyrRxInstance& instance, const ReceivedPacket& packet) {
@@ -210,7 +214,9 @@ bool isSoundFeedback(const VyrRxInstance& instance, const ReceivedPacket& packet
 }  // namespace
 
 std::uint64_t process_naks(VyrRxInstance& instance, vyrRxStream& stream) {
-  Pass pass{instance, stream, StreamHold(stream.lock),
+  Pass pass{instance,
+            stream,
+            StreamHold(stream.lock),
             {instance.advanced, instance.clock, instance.logger, instance.logsInDetail()}};
   if (stream.removed) return never;
   stream.repair.lastPass = pass.context.now;
@@ -237,7 +243,8 @@ void retireNakElements(VyrRxInstance& instance, vyrRxStream& stream) {
 }
 
 void releaseNakElements(VyrRxInstance& instance, vyrRxStream& stream) {
-  if (stream.repair.window) stream.repair.window->clear([&](const NakSlot& slot) { release(instance, stream, slot.element); });
+  if (stream.repair.window)
+    stream.repair.window->clear([&](const NakSlot& slot) { release(instance, stream, slot.element); });
 }
 
 bool handle_nak_ncf_packet(VyrRxInstance& instance, vyrRxStream& stream, const ReceivedPacket& packet) {
@@ -247,7 +254,8 @@ bool handle_nak_ncf_packet(VyrRxInstance& instance, vyrRxStream& stream, const R
   // The number of an ACK is no request.
   if (packet.header.type != PacketType::ack) noteOverheard(instance, stream, packet.sequence, what);
   if (const auto& list = packet.options.nakList)
-    for (std::size_t index = 0; index < list->size(); ++index) noteOverheard(instance, stream, (*list)[index], what);
+    for (std::size_t index = 0; index < list->size(); ++index)
+      noteOverheard(instance, stream, (*list)[index], what);
   return true;
 }
 

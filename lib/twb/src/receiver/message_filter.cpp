@@ -13,8 +13,9 @@ bool passesBrisklane(vyrRxTopic& topic, int mode, const MessageParts& parts, std
     case VYR_BKL_MODE_LABEL: return acceptsLabel(topic.labels, parts.label);
     case VYR_BKL_MODE_BITMAP: return acceptsBitmap(topic.bitmapTests, parts.flow);
     case VYR_BKL_MODE_NAME:
-      return parts.hasFlow && flow_filter_lookup(topic.flowFilter,
-                                                 {reinterpret_cast<const char*>(parts.flow.data()), parts.flow.size()}, now);
+      return parts.hasFlow &&
+             flow_filter_lookup(topic.flowFilter,
+                                {reinterpret_cast<const char*>(parts.flow.data()), parts.flow.size()}, now);
     default: return true;
   }
 }
@@ -68,10 +69,11 @@ bool passesSelector(Logger logger, vyrRxTopic& topic, Bytes block) {
 
 }  // namespace
 
-bool parse_props(const VyrRxInstance& instance, vyrRxTopic& topic, MessageLayout layout, const MessageParts& parts,
-                 vyrMessage& record) {
-  record.selected = passesBrisklane(topic, layout.brisklaneMode, parts, instance.clock) &&
-                    (!layout.properties || !topic.selector || passesSelector(instance.logger, topic, parts.propertyBlock));
+bool parse_props(const VyrRxInstance& instance, vyrRxTopic& topic, MessageLayout layout,
+                 const MessageParts& parts, vyrMessage& record) {
+  record.selected =
+      passesBrisklane(topic, layout.brisklaneMode, parts, instance.clock) &&
+      (!layout.properties || !topic.selector || passesSelector(instance.logger, topic, parts.propertyBlock));
   if (record.selected == 0) return false;
   record.data = parts.data.data();
   record.length = static_cast<std::uint32_t>(parts.data.size());

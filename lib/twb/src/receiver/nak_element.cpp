@@ -46,7 +46,10 @@ void takeOverheard(vyrNakElement& element, vyrRxStream& stream, const NakContext
     repair.ncfTimeout.sample(element.seenTime - std::min(element.nakTime, element.seenTime));
   element.state = waitsForData ? NakState::NAK_WAIT_DATA : NakState::NAK_WAIT_NCF;
   element.timer = element.seenTime + waitOf(waitsForData ? repair.dataTimeout : repair.ncfTimeout, context);
-  logDetail(context, confirmed ? message::heldBackByNcf : waitsForData ? message::dataWaitProlonged : message::heldBackByNak,
+  logDetail(context,
+            confirmed      ? message::heldBackByNcf
+            : waitsForData ? message::dataWaitProlonged
+                           : message::heldBackByNak,
             stream.idText, element.sequence, element.seenTime, element.timer);
 }
 
@@ -73,7 +76,8 @@ NakStep endWait(vyrNakElement& element, vyrRxStream& stream, const NakContext& c
 }
 
 NakStep endBackOff(vyrNakElement& element, vyrRxStream& stream, const NakContext& context) {
-  const bool missing = !element.sequence.before(stream.window.first()) && stream.window.get(element.sequence) == nullptr;
+  const bool missing =
+      !element.sequence.before(stream.window.first()) && stream.window.get(element.sequence) == nullptr;
   if (!missing || element.sequence.before(stream.trail)) {
     countOvertaken(element, stream, context.now);
     return NakStep::retire;
@@ -84,7 +88,8 @@ NakStep endBackOff(vyrNakElement& element, vyrRxStream& stream, const NakContext
   return NakStep::sendNak;
 }
 
-void adapt(AdaptiveTimeout& timeout, std::uint64_t configured, const LogMessage& changed, const NakContext& context) {
+void adapt(AdaptiveTimeout& timeout, std::uint64_t configured, const LogMessage& changed,
+           const NakContext& context) {
   if (timeout.samples <= samplesBeforeAdapting) return;
   const std::uint64_t old = timeout.milli, average = timeout.sum / timeout.samples;
   const std::uint64_t blended = (3 * average * 15 + old * 85) / 100;
@@ -95,7 +100,8 @@ void adapt(AdaptiveTimeout& timeout, std::uint64_t configured, const LogMessage&
 
 }  // namespace
 
-vyrNakElement makeNakElement(SequenceNumber sequence, std::uint8_t seen, vyrRxStream& stream, const NakContext& context) {
+vyrNakElement makeNakElement(SequenceNumber sequence, std::uint8_t seen, vyrRxStream& stream,
+                             const NakContext& context) {
   const RxAdvanced& settings = context.settings;
   const std::uint64_t now = context.now;
   const auto backOff = static_cast<std::uint64_t>(vyr_random(stream.repair.random) * settings.NackTimeoutBOF);
@@ -113,7 +119,8 @@ NakStep check_nak_element(vyrNakElement& element, vyrRxStream& stream, const Nak
   if (isGivenUp(element, stream, context)) return NakStep::retire;
   if (element.seen != 0) takeOverheard(element, stream, context);
   if (context.now < element.timer) return NakStep::wait;
-  return element.state == NakState::NAK_BACKOFF ? endBackOff(element, stream, context) : endWait(element, stream, context);
+  return element.state == NakState::NAK_BACKOFF ? endBackOff(element, stream, context)
+                                                : endWait(element, stream, context);
 }
 
 void countOvertaken(const vyrNakElement& element, vyrRxStream& stream, std::uint64_t now) {

@@ -35,7 +35,8 @@ struct NakContext {
 enum class NakStep { retire, wait, sendNak };
 
 // `seen` is what was overheard about the packet before it was missed.
-vyrNakElement makeNakElement(SequenceNumber sequence, std::uint8_t seen, vyrRxStream& stream, const NakContext& context);
+vyrNakElement makeNakElement(SequenceNumber sequence, std::uint8_t seen, vyrRxStream& stream,
+                             const NakContext& context);
 
 NakStep check_nak_element(vyrNakElement& element, vyrRxStream& stream, const NakContext& context);
 

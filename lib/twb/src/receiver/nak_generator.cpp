@@ -15,7 +15,7 @@ constexpr std::chrono::milliseconds shortestPause{1};
 
 struct Generator {
   VyrRxInstance& instance;
-  std::uint64_t nextCycle;           // these two by the instance clock
+  std::uint64_t nextCycle;  // these two by the instance clock
   std::uint64_t nextHeartbeatCheck = 0;
   Clock::time_point earliestCycle{};
   std::vector<StreamRef> streams{};  // of the cycle under way
@@ -66,7 +66,8 @@ void runCycle(Generator& generator) {
   if (instance.nakWork.heartbeatCheckWanted.exchange(false) || instance.clock >= generator.nextHeartbeatCheck)
     generator.nextHeartbeatCheck = checkHeartbeats(instance, generator.streams);
   for (const StreamRef& stream : generator.streams)
-    if (!instance.stop.requested()) generator.nextCycle = std::min(generator.nextCycle, process_naks(instance, *stream));
+    if (!instance.stop.requested())
+      generator.nextCycle = std::min(generator.nextCycle, process_naks(instance, *stream));
   generator.streams.clear();
 }
 

@@ -18,8 +18,8 @@ constexpr std::uint32_t failuresLoggedEach = 1000;
 
 // ---- Receiving ----
 
-// A full pool must not close the port: heartbeats have to get in, and so has the repair that a stream waits for.
-// A backlog, however, is worked off first.
+// A full pool must not close the port: heartbeats have to get in, and so has the repair that a stream waits
+// for. A backlog, however, is worked off first.
 BufferHold takeBuffer(const Processor& processor, bool hasBacklog) {
   VyrRxInstance& instance = processor.instance;
   void* memory = bpool_get(*instance.packetPool);
@@ -47,9 +47,11 @@ void afterFailure(VyrRxInstance& instance, const RxPort& port, const NetworkErro
 int receiveOnce(const Processor& processor, RxPort& port, vyrRxPacket& buffer) {
   VyrRxInstance& instance = processor.instance;
   const std::size_t size = instance.sizes.receiveSize;
-  if (port.isTcp()) return tcp_fetch_packet(port.socket, buffer.source, buffer.area(), size, &buffer.connection);
+  if (port.isTcp())
+    return tcp_fetch_packet(port.socket, buffer.source, buffer.area(), size, &buffer.connection);
   NetworkError error;
-  const int length = vyrRecvPacket(port.socket, buffer.source, buffer.area(), size, processor.interrupted, error);
+  const int length =
+      vyrRecvPacket(port.socket, buffer.source, buffer.area(), size, processor.interrupted, error);
   if (length < 0) afterFailure(instance, port, error);
   return length;
 }
@@ -60,7 +62,8 @@ bool pp_receive_loop(const Processor& processor, RxPort& port, vyrRxPacket& buff
   int length = 0;
   instance.ready.receiving.add();
   runPass("PacketProcessor", [&] {
-    while (length <= 0 && !port.socket.closing && !processor.interrupted()) length = receiveOnce(processor, port, buffer);
+    while (length <= 0 && !port.socket.closing && !processor.interrupted())
+      length = receiveOnce(processor, port, buffer);
   });
   instance.ready.receiving.add(-1);
   if (length <= 0) return false;
@@ -73,7 +76,9 @@ bool pp_receive_loop(const Processor& processor, RxPort& port, vyrRxPacket& buff
   return true;
 }
 
-bool isClosed(const VyrRxInstance& instance, const RxPort& port) { return port.socket.closing && !instance.stop.requested(); }
+bool isClosed(const VyrRxInstance& instance, const RxPort& port) {
+  return port.socket.closing && !instance.stop.requested();
+}
 
 // ---- Shared ports ----
 
@@ -129,7 +134,8 @@ PortRef awaitPort(VyrRxInstance& instance, ReadyHold& hold) {
 }
 
 void runPendingDeliveries(VyrRxInstance& instance) {
-  if (instance.ready.deliveryPending && instance.ready.deliveryPending.exchange(false)) deliver_ordered(instance, nullptr);
+  if (instance.ready.deliveryPending && instance.ready.deliveryPending.exchange(false))
+    deliver_ordered(instance, nullptr);
 }
 
 }  // namespace
@@ -144,8 +150,10 @@ Fetched pp_get_packet_dedicated(Processor& processor) {
   VyrRxInstance& instance = processor.instance;
   if (interruptsReceive(instance)) runPendingDeliveries(instance);
   BufferHold buffer = takeBuffer(processor, false);
-  if (buffer && pp_receive_loop(processor, *processor.ownPort, *buffer)) return {processor.ownPort, std::move(buffer)};
-  if (isClosed(instance, *processor.ownPort)) removeClosedPort(instance, std::exchange(processor.ownPort, nullptr));
+  if (buffer && pp_receive_loop(processor, *processor.ownPort, *buffer))
+    return {processor.ownPort, std::move(buffer)};
+  if (isClosed(instance, *processor.ownPort))
+    removeClosedPort(instance, std::exchange(processor.ownPort, nullptr));
   return {};
 }
 

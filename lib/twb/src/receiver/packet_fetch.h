@@ -1,7 +1,7 @@
 // How a PacketProcessor gets its next packet: from a port of its own, or from the ports that it shares.
 //
-// On a shared port one thread receives into the backlog while the others work it off. Tickets keep the packets of
-// a port in their order.
+// On a shared port one thread receives into the backlog while the others work it off. Tickets keep the
+// packets of a port in their order.
 #pragma once
 
 #include "lib/twb/src/receiver/diagnostics.h"
@@ -23,7 +23,8 @@ struct Fetched {
   BufferHold buffer;  // null when there is none this time
 };
 
-// Both also run the deliveries that were scheduled from outside. The first clears `ownPort` when that is closed.
+// Both also run the deliveries that were scheduled from outside. The first clears `ownPort` when that is
+// closed.
 Fetched pp_get_packet_dedicated(Processor& processor);
 Fetched pp_get_packet_shared(Processor& processor);
 

@@ -1,5 +1,5 @@
-// Every kind of topic takes the same steps: read, number, filter, hand over. The kinds differ only in how they
-// number (here) and where the result goes (hand_over.cpp).
+// Every kind of topic takes the same steps: read, number, filter, hand over. The kinds differ only in how
+// they number (here) and where the result goes (hand_over.cpp).
 #include "lib/twb/src/receiver/packet_parser.h"
 
 #include "lib/twb/src/foundation/operation.h"
@@ -43,8 +43,8 @@ std::uint64_t firstNumberOf(vyrRxStream& stream, const vyrRxPacket& buffer) {
 void useUpNumbers(const Parse& parse, std::size_t count) {
   vyrRxTopic& topic = parse.topic;
   parse.stream.nextMessage = parse.first + count;
-  topic.nextMessage = topic.isFailover() ? std::max(topic.nextMessage.get(), parse.first + count)
-                                         : topic.nextMessage + count;
+  topic.nextMessage =
+      topic.isFailover() ? std::max(topic.nextMessage.get(), parse.first + count) : topic.nextMessage + count;
 }
 
 // ---- Failover ----
@@ -81,7 +81,8 @@ void noteDuplicatePacket(const Parse& parse, std::size_t count) {
 
 void logFirstAfterFailover(const Parse& parse) {
   if (const std::uint64_t start = parse.stream.failoverStart.exchange(0); start != 0)
-    vyr_log(parse.instance.logger, message::firstAfterFailover, parse.stream.idText, parse.instance.clock - start);
+    vyr_log(parse.instance.logger, message::firstAfterFailover, parse.stream.idText,
+            parse.instance.clock - start);
 }
 
 // ---- Messages ----
@@ -118,7 +119,8 @@ bool deliverBatch(const Parse& parse, const PayloadHead& head, BufferHold buffer
   const std::size_t duplicates = duplicatesAmong(parse, head.count);
   const std::size_t headerBytes = select(parse, messages, duplicates);
   const bool headersCount = parse.stream.layout.brisklaneMode < VYR_BKL_MODE_BITMAP;
-  countReceived(parse, head.count, head.rest.size() - head.count * batchedLengthWord - (headersCount ? 0 : headerBytes));
+  countReceived(parse, head.count,
+                head.rest.size() - head.count * batchedLengthWord - (headersCount ? 0 : headerBytes));
   if (duplicates > 0 && duplicates == head.count) {
     noteDuplicatePacket(parse, head.count);
     return true;
@@ -138,7 +140,9 @@ bool mayJudgeByTrail(const vyrRxStream& stream) {
 
 void discardOthers(const Parse& parse, const Piece& piece) {
   vyrRxStream& stream = parse.stream;
-  const auto isOther = [&](const Reassembly& unfinished) { return unfinished.firstPacket != piece.firstPacket; };
+  const auto isOther = [&](const Reassembly& unfinished) {
+    return unfinished.firstPacket != piece.firstPacket;
+  };
   if (parse.topic.isOrdered()) return discardUnfinished(parse.instance, stream, isOther);
   if (std::ranges::none_of(stream.fragments, isOther)) return;
 
@@ -169,22 +173,26 @@ bool process_frag_msg(const Parse& parse, const PayloadHead& head, double receiv
 
   discardOthers(parse, *piece);
   if (duplicatesAmong(parse, 1) > 0) {
-    discardUnfinished(parse.instance, stream,
-                      [&](const Reassembly& unfinished) { return unfinished.firstPacket == piece->firstPacket; });
+    discardUnfinished(parse.instance, stream, [&](const Reassembly& unfinished) {
+      return unfinished.firstPacket == piece->firstPacket;
+    });
     noteDuplicatePacket(parse, 1);
     return true;
   }
   PieceResult result = addPiece(stream.fragments, *piece, receiveTime, parse.instance.clock);
   stream.unfinishedMessages = stream.fragments.size();
-  if (result.outcome == PieceResult::noMemory) logAllocationFailure(parse.instance.logger, "process_frag_msg", piece->total);
-  return result.completed ? deliverReassembled(parse, *result.completed) : result.outcome == PieceResult::stored;
+  if (result.outcome == PieceResult::noMemory)
+    logAllocationFailure(parse.instance.logger, "process_frag_msg", piece->total);
+  return result.completed ? deliverReassembled(parse, *result.completed)
+                          : result.outcome == PieceResult::stored;
 }
 
 }  // namespace
 
 bool deliverPacket(VyrRxInstance& instance, vyrRxStream& stream, BufferHold buffer) try {
   vyrRxTopic& topic = *stream.topic;
-  if (!topic.isQueued()) sampleQueueLength(topic, stream.counters.stored.total() - stream.counters.delivered.total());
+  if (!topic.isQueued())
+    sampleQueueLength(topic, stream.counters.stored.total() - stream.counters.delivered.total());
   stream.counters.delivered.add();
   topic.packetsDelivered.add();
 

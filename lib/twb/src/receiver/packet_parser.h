@@ -5,8 +5,8 @@
 
 namespace kx::twb::rx {
 
-// With the topic's operation lock, and no other. False when the packet's content is given up, for want of memory
-// or because it breaks a limit: then none of it was handed out.
+// With the topic's operation lock, and no other. False when the packet's content is given up, for want of
+// memory or because it breaks a limit: then none of it was handed out.
 bool deliverPacket(VyrRxInstance& instance, vyrRxStream& stream, BufferHold buffer);
 
 // Throws away unfinished messages that can no longer be completed. Passes over a topic that is in use.

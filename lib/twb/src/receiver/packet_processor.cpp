@@ -35,7 +35,8 @@ bool cameByAnotherDestination(const Arrival& arrival, const vyrRxStream& stream)
   if (stream.mbu == MbuState::none) return false;
   if (arrival.port->isSharedMemory() || arrival.port->unicast) return true;
   const std::optional<StreamTerms>& terms = arrival.packet.options.terms;
-  return terms && !terms->unicast && VyrAddr::of(terms->destination.data(), terms->destination.size()) != stream.address.group;
+  return terms && !terms->unicast &&
+         VyrAddr::of(terms->destination.data(), terms->destination.size()) != stream.address.group;
 }
 
 bool takesPackets(const Arrival& arrival, vyrRxStream& stream) {
@@ -69,7 +70,8 @@ void dispatch(Arrival& arrival, vyrRxStream& stream) {
     arrival.diagnostics.hit(Mishap::badOption);
 }
 
-// The packet's stream, locked, or null. A stream that was removed since it was found has made way for a new one.
+// The packet's stream, locked, or null. A stream that was removed since it was found has made way for a new
+// one.
 StreamRef lockStreamOf(Arrival& arrival, StreamHold& hold) {
   for (;;) {
     StreamRef stream = find_stream(arrival.instance, arrival.packet.streamId);
@@ -111,16 +113,18 @@ StreamRef processPacket(const Processor& processor, Fetched fetched) {
 }  // namespace
 
 void PacketProcessor(VyrRxInstance& instance, PortRef ownPort) {
-  Processor processor{instance, Diagnostics(instance.diagnostics), [&] { return interruptsReceive(instance); },
-                      std::move(ownPort)};
+  Processor processor{instance, Diagnostics(instance.diagnostics),
+                      [&] { return interruptsReceive(instance); }, std::move(ownPort)};
   const bool dedicated = processor.ownPort != nullptr;
-  if (dedicated) vyr_log(instance.logger, message::dedicatedMode, currentThreadId(), 0, 1, processor.ownPort->description);
+  if (dedicated)
+    vyr_log(instance.logger, message::dedicatedMode, currentThreadId(), 0, 1, processor.ownPort->description);
 
   while (!instance.stop.requested() && (!dedicated || processor.ownPort)) {
     runPass("PacketProcessor", [&] {
       Fetched fetched = dedicated ? pp_get_packet_dedicated(processor) : pp_get_packet_shared(processor);
       if (!fetched.buffer) return;
-      if (const StreamRef stream = processPacket(processor, std::move(fetched))) deliver_ordered(instance, stream.get());
+      if (const StreamRef stream = processPacket(processor, std::move(fetched)))
+        deliver_ordered(instance, stream.get());
     });
   }
 }

@@ -33,21 +33,25 @@ std::optional<PortRange> rangeOf(const VyrRxInstance& instance, const vyrPort& p
   }
   const PortRange range{port.port_range_low, port.port_range_high};
   if (range.low >= 1 && range.low <= range.high && range.high <= highestPort) return range;
-  vyr_log(instance.logger, message::defaultPortRangeUsed, range.low, range.high, position, defaultRange.low, defaultRange.high);
+  vyr_log(instance.logger, message::defaultPortRangeUsed, range.low, range.high, position, defaultRange.low,
+          defaultRange.high);
   return defaultRange;
 }
 
-std::int64_t bytesOf(const Setting& kbytes) { return std::int64_t{kbytes} * 1024; }
+std::int64_t bytesOf(const Setting& kbytes) {
+  return std::int64_t{kbytes} * 1024;
+}
 
 bool openSegment(const VyrRxInstance& instance, RxPort& port, NetworkError& error) {
   const vyrShmInfo& segment = *port.entry.segment;
   port.unicast = segment.is_unicast != 0;
-  return vyrCreateRecvSocket(port.socket,
-                             SegmentSettings{.name = segment.name,
-                                             .ringSize = segment.size,
-                                             .unicast = port.unicast,
-                                             .faultPolicy = static_cast<FaultPolicy>(segment.fault_detection_policy)},
-                             instance.logger, error);
+  return vyrCreateRecvSocket(
+      port.socket,
+      SegmentSettings{.name = segment.name,
+                      .ringSize = segment.size,
+                      .unicast = port.unicast,
+                      .faultPolicy = static_cast<FaultPolicy>(segment.fault_detection_policy)},
+      instance.logger, error);
 }
 
 bool openListener(const VyrRxInstance& instance, RxPort& port, PortRange range, NetworkError& error) {
@@ -71,19 +75,20 @@ bool openListener(const VyrRxInstance& instance, RxPort& port, PortRange range, 
 
 bool openDatagrams(const VyrRxInstance& instance, RxPort& port, PortRange range, NetworkError& error) {
   const vyrRConfig& basic = instance.config.basic;
-  return vyrCreateRecvSocket(port.socket,
-                             RecvSocketSettings{.ipVersion = basic.IPVersion,
-                                                .carrier = instance.isRawIp() ? Carrier::rawIp : Carrier::udp,
-                                                .multicast = !port.unicast,
-                                                .bindIpv4 = string_to_addr(AF_INET, port.interface->text),
-                                                .bindIpv6 = string_to_addr(AF_INET6, port.interface->text),
-                                                .interface = &port.interface->local.front(),
-                                                .bufferSize = bytesOf(instance.advanced.UdpRecvSocketBufferSizeKbyte),
-                                                .multicastLoop = basic.MulticastLoop != 0 ? 1 : 0,
-                                                .lowPort = range.low,
-                                                .highPort = range.high,
-                                                .excludedPort = basic.DataPort},
-                             error);
+  return vyrCreateRecvSocket(
+      port.socket,
+      RecvSocketSettings{.ipVersion = basic.IPVersion,
+                         .carrier = instance.isRawIp() ? Carrier::rawIp : Carrier::udp,
+                         .multicast = !port.unicast,
+                         .bindIpv4 = string_to_addr(AF_INET, port.interface->text),
+                         .bindIpv6 = string_to_addr(AF_INET6, port.interface->text),
+                         .interface = &port.interface->local.front(),
+                         .bufferSize = bytesOf(instance.advanced.UdpRecvSocketBufferSizeKbyte),
+                         .multicastLoop = basic.MulticastLoop != 0 ? 1 : 0,
+                         .lowPort = range.low,
+                         .highPort = range.high,
+                         .excludedPort = basic.DataPort},
+      error);
 }
 
 bool openSocket(const VyrRxInstance& instance, RxPort& port, PortRange range) {
@@ -99,20 +104,24 @@ void setPolling(const RxAdvanced& advanced, RxPort& port) {
   const vyrPort& entry = port.entry.port;
   const bool low = entry.priority == VYR_PORT_PRIORITY_LOW;
   const bool takesInstancesTime = !low && entry.poll_micro < 0 && advanced.RecvPacketPollMicro > 0;
-  poll_spin_calibrate(port.socket.poll, takesInstancesTime ? advanced.RecvPacketPollMicro.get() : entry.poll_micro,
+  poll_spin_calibrate(port.socket.poll,
+                      takesInstancesTime ? advanced.RecvPacketPollMicro.get() : entry.poll_micro,
                       low ? 1 : advanced.RecvPacketNpoll.get());
   port.socket.poll.yields = entry.poll_policy != VYR_POLL_BUSY;
 }
 
 void logBufferSizes(const VyrRxInstance& instance, const RxPort& port) {
-  const std::int64_t asked = port.isSharedMemory() ? 0 : bytesOf(instance.advanced.UdpRecvSocketBufferSizeKbyte);
+  const std::int64_t asked =
+      port.isSharedMemory() ? 0 : bytesOf(instance.advanced.UdpRecvSocketBufferSizeKbyte);
   const auto log = [&](const VyrSocket::Side& side, const LogMessage& inEffect, const LogMessage& tooSmall) {
     if (!side.descriptor) return;
     vyr_log(instance.logger, inEffect, side.bufferSize, port.description);
     if (asked > side.bufferSize) vyr_log(instance.logger, tooSmall, asked, "IPv4");
   };
-  log(port.socket.ipv4, port.unicast ? message::ipv4UnicastBuffer : message::ipv4MulticastBuffer, message::ipv4BufferTooSmall);
-  log(port.socket.ipv6, port.unicast ? message::ipv6UnicastBuffer : message::ipv6MulticastBuffer, message::ipv6BufferTooSmall);
+  log(port.socket.ipv4, port.unicast ? message::ipv4UnicastBuffer : message::ipv4MulticastBuffer,
+      message::ipv4BufferTooSmall);
+  log(port.socket.ipv6, port.unicast ? message::ipv6UnicastBuffer : message::ipv6MulticastBuffer,
+      message::ipv6BufferTooSmall);
 }
 
 // Opens the entry's port, and writes its number and identifier into the entry. No thread knows it yet.
@@ -182,7 +191,8 @@ bool close_rx_port(VyrRxInstance& instance, const PortRef& port) {
 
 // A slot without a port_id is free.
 std::size_t takeFreeSlot(RxConfig& config) {
-  const auto free = std::ranges::find_if(config.ports, [](const PortEntry& entry) { return entry.port.port_id == 0; });
+  const auto free =
+      std::ranges::find_if(config.ports, [](const PortEntry& entry) { return entry.port.port_id == 0; });
   const auto slot = static_cast<std::size_t>(free - config.ports.begin());
   if (slot == config.ports.size()) config.ports.emplace_back();
   config.basic.UdpPortsLength = static_cast<std::int32_t>(config.ports.size());
@@ -223,10 +233,12 @@ bool coversInterface(const RxInterface& open, const RxInterface& wanted, bool mu
 
 bool servesEntry(const RxConfig& config, const RxPort& port, const PortEntry& entry) {
   if (port.entry.port.type != entry.port.type) return false;
-  if (port.isSharedMemory()) return entry.segment && textOf(entry.segment->name) == textOf(port.entry.segment->name);
+  if (port.isSharedMemory())
+    return entry.segment && textOf(entry.segment->name) == textOf(port.entry.segment->name);
   if (port.socket.port != entry.port.port_number) return false;
   const RxInterface* wanted = config.findInterface(entry.port.primary_if_id);
-  return wanted != nullptr && (wanted == port.interface || coversInterface(*port.interface, *wanted, !port.unicast));
+  return wanted != nullptr &&
+         (wanted == port.interface || coversInterface(*port.interface, *wanted, !port.unicast));
 }
 
 }  // namespace
@@ -287,12 +299,14 @@ void removeClosedPort(VyrRxInstance& instance, const PortRef& port) {
 
 bool rx_port_in_use(const VyrRxInstance& instance, int number) {
   if (instance.isRawIp()) return number == instance.config.basic.DataPort;
-  return std::ranges::any_of(instance.ports, [&](const PortRef& port) { return port->entry.port.assigned_port == number; });
+  return std::ranges::any_of(instance.ports,
+                             [&](const PortRef& port) { return port->entry.port.assigned_port == number; });
 }
 
 bool rx_port_in_use(const VyrRxInstance& instance, const PortEntry& entry) {
   if (instance.isRawIp()) return rx_port_in_use(instance, entry.port.port_number);
-  return std::ranges::any_of(instance.ports, [&](const PortRef& port) { return servesEntry(instance.config, *port, entry); });
+  return std::ranges::any_of(instance.ports,
+                             [&](const PortRef& port) { return servesEntry(instance.config, *port, entry); });
 }
 
 SocketTotals socketTotals(const VyrRxInstance& instance) {

@@ -10,7 +10,8 @@ namespace kx::twb::rx {
 // The default port, then the entries of UdpPorts.
 int openConfiguredPorts(VyrRxInstance& instance);
 
-// Adds a port, and a PacketProcessor for it, to a running instance. The entry gets its assigned_port and port_id.
+// Adds a port, and a PacketProcessor for it, to a running instance. The entry gets its assigned_port and
+// port_id.
 int add_rx_port(VyrRxInstance& instance, PortEntry& entry);
 
 // When no thread runs any more.

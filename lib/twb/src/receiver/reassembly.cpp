@@ -43,7 +43,8 @@ bool ReceivedRanges::add(std::uint32_t begin, std::uint32_t end) {
   return true;
 }
 
-PieceResult addPiece(FragmentQueue& queue, const Piece& piece, double receiveTime, std::uint64_t now) noexcept try {
+PieceResult addPiece(FragmentQueue& queue, const Piece& piece, double receiveTime, std::uint64_t now) noexcept
+    try {
   const auto index = std::ranges::find(queue, piece.firstPacket, &Reassembly::firstPacket) - queue.begin();
   PieceResult result{index < std::ssize(queue) ? copyInto(queue[index], piece) : startMessage(queue, piece)};
   if (result.outcome != PieceResult::stored) return result;

@@ -53,6 +53,7 @@ struct PieceResult {
 };
 
 // `receiveTime` becomes the message's, unless that has one.
-PieceResult addPiece(FragmentQueue& queue, const Piece& piece, double receiveTime, std::uint64_t now) noexcept;
+PieceResult addPiece(FragmentQueue& queue, const Piece& piece, double receiveTime,
+                     std::uint64_t now) noexcept;
 
 }  // namespace kx::twb::rx

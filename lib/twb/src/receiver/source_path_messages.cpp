@@ -22,8 +22,8 @@ bool isSound(const Arrival& arrival, const vyrRxStream& stream) {
     vyr_log(logger, message::badSpmGroupLength, stream.idText, packet.faultDetail);
     return true;
   }
-  vyr_log(logger, packet.fault == PacketFault::family ? message::badSpmFamily : message::badSpmOption, stream.idText,
-          packet.faultDetail);
+  vyr_log(logger, packet.fault == PacketFault::family ? message::badSpmFamily : message::badSpmOption,
+          stream.idText, packet.faultDetail);
   arrival.diagnostics.hit(Mishap::badOption);
   return false;
 }
@@ -35,7 +35,8 @@ bool isNews(const Arrival& arrival, vyrRxStream& stream) {
     return true;
   }
   stream.lastStalePacket = arrival.instance.clock;
-  if (stream.counters.duplicateSpms.add() % duplicatesPerLoggedOne == 0 && stream.mbu != MbuState::severalDestinations)
+  if (stream.counters.duplicateSpms.add() % duplicatesPerLoggedOne == 0 &&
+      stream.mbu != MbuState::severalDestinations)
     vyr_log(arrival.instance.logger, message::duplicateSpm, stream.idText, *stream.lastSpm, sequence);
   return false;
 }
@@ -89,7 +90,8 @@ void takeTerms(VyrRxInstance& instance, vyrRxStream& stream, const StreamTerms& 
 void takeFin(VyrRxInstance& instance, vyrRxStream& stream) {
   if (std::exchange(stream.finReceived, true)) return;
   vyr_log(instance.logger, message::closedByTransmitter, stream.idText);
-  put_rx_stream_event(instance, stream, VYR_CLOSED_TRANS, {"Stream is closed by transmitter and going to shutdown."});
+  put_rx_stream_event(instance, stream, VYR_CLOSED_TRANS,
+                      {"Stream is closed by transmitter and going to shutdown."});
 }
 
 // Only on a failover topic do the topic's message numbers say anything of a stream's packets.
@@ -146,7 +148,9 @@ std::optional<int> announcedMode(const PacketOptions& options) {
 }
 
 // Where a stream that was a backup all along would go on.
-SequenceNumber presentOf(const vyrRxStream& stream) { return stream.lead.get() + (stream.topic->backtrack() > 0 ? 0 : 1); }
+SequenceNumber presentOf(const vyrRxStream& stream) {
+  return stream.lead.get() + (stream.topic->backtrack() > 0 ? 0 : 1);
+}
 
 void tellMode(VyrRxInstance& instance, vyrRxStream& stream, int previous) {
   const int mode = stream.mode;
@@ -213,8 +217,9 @@ void takeOver(VyrRxInstance& instance, vyrRxStream& stream, SequenceNumber start
   stream.counters.trailMovedByFailover.add(static_cast<std::uint64_t>(old - start));
   stream.failoverStart = instance.clock;
   const AckPoint delivered = stream.ack.newestDelivered;
-  vyr_log(instance.logger, text, stream.idText, old, start, delivered.packet, stream.lead.get(), stream.announced.oldest,
-          delivered.message, stream.topic->nextMessage.get(), stream.announced.first, stream.mode.get());
+  vyr_log(instance.logger, text, stream.idText, old, start, delivered.packet, stream.lead.get(),
+          stream.announced.oldest, delivered.message, stream.topic->nextMessage.get(), stream.announced.first,
+          stream.mode.get());
 }
 
 }  // namespace kx::twb::rx

@@ -130,7 +130,7 @@ struct vyrRxStream : std::enable_shared_from_this<vyrRxStream> {
 
   // Constant once it is in the table.
   std::uint64_t id = 0;
-  std::string idText, sourceText, topicName;
+  std::string idText, sourceText, groupText, topicName;
   TopicRef topic;
   vyrStreamInfo info{};
   StreamAddress address;

@@ -21,7 +21,9 @@ constexpr std::int32_t defaultHeartbeatTimeout = 1000, defaultAckWindow = 1000, 
 // ---- Packets that can start no stream ----
 
 // Raw IP has no ports: there a sender's key would stand for its whole host.
-bool hasSenderKey(const Arrival& arrival) { return !arrival.port->isSharedMemory() && !arrival.port->isRawIp(); }
+bool hasSenderKey(const Arrival& arrival) {
+  return !arrival.port->isSharedMemory() && !arrival.port->isRawIp();
+}
 
 bool isKnownAsRejected(const Arrival& arrival) {
   return isRejected(arrival.instance, arrival.packet.streamId) ||
@@ -67,11 +69,15 @@ bool hasSoundOptions(const Arrival& arrival) {
     return rejectSender(arrival, Mishap::badOption);
   }
   const std::uint8_t mode = packet.options.terms ? packet.options.terms->mode.value_or(0) : 0;
-  if ((packet.fault == PacketFault::none || packet.fault == PacketFault::length) && (mode & modeReservedBit) == 0) return true;
+  if ((packet.fault == PacketFault::none || packet.fault == PacketFault::length) &&
+      (mode & modeReservedBit) == 0)
+    return true;
 
-  if (packet.fault == PacketFault::topicNameLength) vyr_log(logger, message::offeredNameTooLong, packet.faultDetail, longestTopicName);
+  if (packet.fault == PacketFault::topicNameLength)
+    vyr_log(logger, message::offeredNameTooLong, packet.faultDetail, longestTopicName);
   if (packet.fault == PacketFault::groupLength) vyr_log(logger, message::badGroupLength, packet.faultDetail);
-  if (packet.fault == PacketFault::destinationLength) vyr_log(logger, message::badDestinationLength, packet.faultDetail);
+  if (packet.fault == PacketFault::destinationLength)
+    vyr_log(logger, message::badDestinationLength, packet.faultDetail);
   const std::string id = streamIdText(packet.streamId);
   vyr_log(logger, message::badFirstOptions, id);
   vyr_log(logger, message::badFirstOptionsDump, id, packet.faultDetail, packet.lastOptionLength, Hex(mode),
@@ -110,7 +116,9 @@ struct Candidate {
   std::string_view topicName() const { return packet.options.topicName; }
 };
 
-VyrAddr addressOf(Bytes bytes) { return VyrAddr::of(bytes.data(), bytes.size()); }
+VyrAddr addressOf(Bytes bytes) {
+  return VyrAddr::of(bytes.data(), bytes.size());
+}
 
 void readAddresses(Candidate& candidate) {
   const Arrival& arrival = candidate.arrival;
@@ -122,7 +130,10 @@ void readAddresses(Candidate& candidate) {
   if (!path) path = addressOf(Bytes(packet.header.gsi).first(ipv4Length));
   candidate.route = {arrival.port, arrival.buffer->connection, path, arrival.scope()};
   candidate.address = {packet.header.gsi, packet.header.sourcePort, packet.header.destinationPort,
-                       named ? named : sender ? sender : path, addressOf(candidate.terms.destination)};
+                       named    ? named
+                       : sender ? sender
+                                : path,
+                       addressOf(candidate.terms.destination)};
   candidate.sourceText = vyr_ntop(candidate.address.source);
 }
 
@@ -139,7 +150,8 @@ void readModes(Candidate& candidate) {
   const std::optional<MessageNumbers>& numbers = candidate.packet.options.numbers;
   const std::optional<std::uint8_t> modeByte = candidate.terms.mode;
   candidate.mode = modeByte.value_or(numbers ? numbers->reliability : 0) & modeReliabilityBits;
-  if (candidate.mode == modeFailoverData && candidate.packet.isData()) candidate.mode = VYR_RELIABLE_FAILOVER_PRIM;
+  if (candidate.mode == modeFailoverData && candidate.packet.isData())
+    candidate.mode = VYR_RELIABLE_FAILOVER_PRIM;
   candidate.layout = {brisklaneModeOf(modeByte.value_or(0)), candidate.terms.properties};
 }
 
@@ -160,7 +172,8 @@ void describe(const Candidate& candidate, Description& description) {
 // ---- Streams that are not for us ----
 
 void answer(const Candidate& candidate, std::uint8_t status, SequenceNumber sequence) {
-  if (candidate.terms.unicast) submitResponsePack(candidate.instance, status, candidate.address, candidate.route, sequence);
+  if (candidate.terms.unicast)
+    submitResponsePack(candidate.instance, status, candidate.address, candidate.route, sequence);
 }
 
 // Gives false, so that a check can end with it.
@@ -171,8 +184,8 @@ bool reject(const Candidate& candidate) {
 }
 
 void tellTopic(const Candidate& candidate, int type, const char* text) {
-  const vyrEvent event =
-      eventAbout(candidate.packet.streamId, candidate.address.sourcePort, candidate.sourceText, candidate.topicName());
+  const vyrEvent event = eventAbout(candidate.packet.streamId, candidate.address.sourcePort,
+                                    candidate.sourceText, candidate.topicName());
   putTopicEvent(candidate.instance, *candidate.topic, event, type, {text});
 }
 
@@ -211,8 +224,8 @@ bool checkHandshake(const Candidate& candidate) {
   }
   if (terms.p2pId.empty() || std::ranges::equal(terms.p2pId, ownId)) return true;
   // Their addresses, not their bytes: the identifier is what lets a stream in.
-  vyr_log(candidate.instance.logger, message::p2pIdDiffers, candidate.idText, terms.p2pId.size(), ownId.size(),
-          Hex(terms.p2pId.data()), Hex(ownId.data()));
+  vyr_log(candidate.instance.logger, message::p2pIdDiffers, candidate.idText, terms.p2pId.size(),
+          ownId.size(), Hex(terms.p2pId.data()), Hex(ownId.data()));
   return reject(candidate);
 }
 
@@ -224,7 +237,8 @@ bool findTopic(Candidate& candidate) {
     copyText(offer.source_address, candidate.sourceText);
     copyText(offer.topic_name, candidate.topicName());
     offer.authentication_message = candidate.packet.options.authentication.data();
-    offer.authentication_message_length = static_cast<std::int32_t>(candidate.packet.options.authentication.size());
+    offer.authentication_message_length =
+        static_cast<std::int32_t>(candidate.packet.options.authentication.size());
     candidate.topic = find_topic_by_accept(candidate.instance, offer);
   }
   if (!candidate.topic) {
@@ -248,8 +262,10 @@ bool checkCompatibility(const Candidate& candidate) {
   const int wanted = topic.parameters.brisk_lane_mode;
   const bool otherBrisklane = !topic.anyBrisklane && wanted != candidate.layout.brisklaneMode;
   const bool otherProperties = !topic.anyProperties && topic.properties != candidate.layout.properties;
-  const bool fromFailover = candidate.mode >= VYR_RELIABLE_FAILOVER && candidate.mode <= VYR_RELIABLE_FAILOVER_BU_RPLY;
-  const bool tooWeak = (topic.isReliable() && candidate.mode == VYR_UNRELIABLE) || (topic.isFailover() && !fromFailover);
+  const bool fromFailover =
+      candidate.mode >= VYR_RELIABLE_FAILOVER && candidate.mode <= VYR_RELIABLE_FAILOVER_BU_RPLY;
+  const bool tooWeak =
+      (topic.isReliable() && candidate.mode == VYR_UNRELIABLE) || (topic.isFailover() && !fromFailover);
   const bool wantsAcks = !topic.isReliable() && candidate.feedbackMode != VYR_FEEDBACK_NAK;
   const Mismatch mismatches[] = {
       {topic.isFailover() && !candidate.packet.options.numbers, message::lacksMessageNumbers,
@@ -296,13 +312,15 @@ SequenceNumber join(const Candidate& candidate) {
   const ReceivedPacket& packet = candidate.packet;
   const vyrRxTopic& topic = *candidate.topic;
   const std::uint64_t nextMessage = topic.nextMessage;
-  const JoinPoint point = chooseJoinPoint(packet, candidate.feedbackMode, {topic.isFailover(), nextMessage, topic.backtrack()});
+  const JoinPoint point =
+      chooseJoinPoint(packet, candidate.feedbackMode, {topic.isFailover(), nextMessage, topic.backtrack()});
   const MessageNumbers numbers = packet.options.numbers.value_or(MessageNumbers{});
-  vyr_log(candidate.instance.logger, message::streamDiscovered, candidate.idText, candidate.topicName(), packet.header.type,
-          candidate.mode, candidate.feedbackMode, point.rule, packet.trail, point.sequence, packet.lead, numbers.oldest,
-          nextMessage, numbers.first);
+  vyr_log(candidate.instance.logger, message::streamDiscovered, candidate.idText, candidate.topicName(),
+          packet.header.type, candidate.mode, candidate.feedbackMode, point.rule, packet.trail,
+          point.sequence, packet.lead, numbers.oldest, nextMessage, numbers.first);
   if (point.missed) {
-    vyr_log(candidate.instance.logger, message::lateJoinFailed, candidate.idText, packet.trail, *point.missed);
+    vyr_log(candidate.instance.logger, message::lateJoinFailed, candidate.idText, packet.trail,
+            *point.missed);
     tellTopic(candidate, VYR_LATE_JOIN_FAILURE, "Failed to start late join session.");
   }
   return point.sequence;
@@ -312,6 +330,7 @@ void setIdentity(const Candidate& candidate, vyrRxStream& stream) {
   stream.id = candidate.packet.streamId;
   stream.idText = candidate.idText;
   stream.sourceText = candidate.sourceText;
+  stream.groupText = vyr_ntop(candidate.address.group);
   stream.topicName = candidate.topicName();
   stream.topic = candidate.topic;
   stream.address = candidate.address;
@@ -393,9 +412,9 @@ StreamRef accept(const Candidate& candidate) {
     return nullptr;
   }
   answer(candidate, handshakeAccepted, joinPoint);
-  vyr_log(instance.logger, message::streamRecognised, stream->idText, stream->topicName, candidate.topic->slot,
-          stream->sourceText, joinPoint, candidate.packet.lead, stream->ack.level, stream->unicast ? 1 : 0,
-          candidate.terms.mbuProbe ? 1 : 0, candidate.terms.mbuDestination);
+  vyr_log(instance.logger, message::streamRecognised, stream->idText, stream->topicName,
+          candidate.topic->slot, stream->sourceText, joinPoint, candidate.packet.lead, stream->ack.level,
+          stream->unicast ? 1 : 0, candidate.terms.mbuProbe ? 1 : 0, candidate.terms.mbuDestination);
   announceStream(instance, *stream);
   return stream;
 }
@@ -413,7 +432,8 @@ StreamRef check_new_stream(const Arrival& arrival) {
     arrival.port->rejectedPackets.add();
     return nullptr;
   }
-  if (!isOfStartingType(arrival) || !isForOurRawPort(arrival) || !hasSoundOptions(arrival) || !isStillOpen(arrival))
+  if (!isOfStartingType(arrival) || !isForOurRawPort(arrival) || !hasSoundOptions(arrival) ||
+      !isStillOpen(arrival))
     return nullptr;
 
   // The same stream may have come in on another port meanwhile.

@@ -67,7 +67,8 @@ void kill_stream(VyrRxInstance& instance, vyrRxStream& stream, const char* reaso
 void refresh_stream_response_mark(VyrRxInstance& instance, vyrRxStream& stream) {
   const bool alive = stream.isReliable() && !stream.isBackup() && !stream.killed && !stream.groupLeft;
   // Before its first data packet a plain stream does not know where it begins.
-  const bool knowsItsStart = stream.hasData() || stream.acknowledges() || stream.lateJoin || stream.topic->isFailover();
+  const bool knowsItsStart =
+      stream.hasData() || stream.acknowledges() || stream.lateJoin || stream.topic->isFailover();
   const bool marked = alive && knowsItsStart;
   if (!stream.repair.responseMark.exchange(marked) && marked) requestNakCycle(instance);
 }
@@ -86,7 +87,9 @@ void logDiscarded(const VyrRxInstance& instance, const vyrRxStream& stream, cons
           unfinished.firstPacket, unfinished.total, unfinished.bytes, unfinished.pieces);
 }
 
-std::string streamIdText(std::uint64_t id) { return to_hex_string(&id, sizeof id); }
+std::string streamIdText(std::uint64_t id) {
+  return to_hex_string(&id, sizeof id);
+}
 
 // ---- Rejected streams ----
 

@@ -19,15 +19,12 @@
 #include "lib/twb/src/receiver/packet_buffer.h"
 #include "lib/twb/src/receiver/settings.h"
 
-namespace kx::twb {
-struct SelectorInfoRec;
-struct twbDurableSubscription;
-struct twbLateJoin;
-struct RxTopicMap;
-}  // namespace kx::twb
-
 namespace kx::twb::rx {
 
+struct SelectorInfoRec;
+struct twbCMTopicMap;
+struct twbDurableSubscription;
+struct twbLateJoin;
 struct VyrRxInstance;
 struct vyrRxStream;
 struct vyrRxTopic;
@@ -49,7 +46,9 @@ inline constexpr int filtersLabels = 1, filtersBitmaps = 4, filtersNames = 8;
 
 constexpr int bkl_mode_from_flags(int flags) {
   if (flags < filtersLabels) return VYR_BKL_MODE_DISABLED;
-  return flags < filtersBitmaps ? VYR_BKL_MODE_LABEL : flags == filtersBitmaps ? VYR_BKL_MODE_BITMAP : VYR_BKL_MODE_NAME;
+  return flags < filtersBitmaps    ? VYR_BKL_MODE_LABEL
+         : flags == filtersBitmaps ? VYR_BKL_MODE_BITMAP
+                                   : VYR_BKL_MODE_NAME;
 }
 
 enum class TopicOwner { none = 0, delivery = 1, housekeeping = 2, application = 3, sweep = 4 };
@@ -89,6 +88,7 @@ struct MapEntry {
   std::int32_t port = 0;
   std::int32_t repairPort = 0;
   std::optional<PortEntry> portToOpen;  // none from an older manager: both ports must then be open already
+  bool joined = false;
 
   std::int32_t interfaceId() const { return portToOpen ? portToOpen->port.primary_if_id : 0; }
   bool isSharedMemory() const { return portToOpen && portToOpen->port.type == VYR_PORT_TYPE_SHM; }
@@ -147,8 +147,8 @@ struct vyrRxTopic : std::enable_shared_from_this<vyrRxTopic> {
   LossCount messageLoss;  // of a failover topic
 
   // These belong to the API mutex.
-  std::shared_ptr<RxTopicMap> map;
-  std::vector<MapEntry> mapEntries;  // in use: their groups are joined
+  std::shared_ptr<twbCMTopicMap> map;
+  std::vector<MapEntry> mapEntries;
   std::mutex storeLock;  // the two objects below are stopped and freed under it as well
   std::shared_ptr<twbDurableSubscription> durable;
   std::shared_ptr<twbLateJoin> lateJoin;
@@ -160,7 +160,9 @@ struct vyrRxTopic : std::enable_shared_from_this<vyrRxTopic> {
   bool isQueued() const { return parameters.on_data != nullptr; }
   bool numbersByStream() const { return !isFailover() && parameters.msg_sqn_policy == VYR_MSG_SQN_BY_STREAM; }
   bool goesBack() const { return isFailover() && parameters.goback_time_milli > 0; }
-  bool limitsQueue() const { return parameters.max_pending_packets > 0 || parameters.max_queueing_time_milli > 0; }
+  bool limitsQueue() const {
+    return parameters.max_pending_packets > 0 || parameters.max_queueing_time_milli > 0;
+  }
   std::int32_t backtrack() const { return std::max(parameters.stream_join_backtrack, 0); }
   std::uint32_t handleWord() const { return static_cast<std::uint32_t>(slot << 8 | instanceSlot); }
 };
