@@ -78,3 +78,72 @@ inline int setLoadBalancerStructureParameters(int /*type*/, void* /*structure*/,
 }
 
 }  // namespace kx::twb
+
+// ---- The load balancer, for the transmitter ----
+//
+// vyrLBCheckTopicParams refuses every topic, so none of the records below comes to exist.
+
+struct vyrTxTopicParameters;
+struct vyrTxDestination;
+struct vyrTxMessage;
+struct vyrTxTopicStatistics;
+struct vyrTxLatencyInfo;
+
+namespace kx::twb::tx {
+
+struct VyrTxInstance;
+struct vyrTxTopic;
+struct VyrLoadBalancer;
+struct VyrLBTopic;
+struct VyrLBPartition;
+
+enum class PartitionOperation { resetStatistics = 4, setLatencyMonitoring = 5 };
+
+inline bool vyrLBCheckTopicParams(const vyrTxTopicParameters&, Logger, const VyrLogRecord&) {
+  return false;
+}
+
+inline VyrLoadBalancer* vyrLBInit(VyrTxInstance&, int* error) {
+  setError(error, VYR_ERR_BAD_PARAMETER);
+  return nullptr;
+}
+// 0, -1, or VYR_BUSY while its thread runs.
+inline int vyrLBStop(VyrLoadBalancer&) {
+  return VYR_FAILURE;
+}
+inline void vyrLBDestroy(VyrLoadBalancer&) {}
+inline void vyrLBWakeThread(VyrLoadBalancer&) {}
+inline void vyrLBPrintCounters(VyrLoadBalancer&, const VyrLogRecord&) {}
+
+inline VyrLBTopic* vyrLBCreateTopic(VyrLoadBalancer&, const vyrTxTopicParameters&, vyrTxTopic&, int* error) {
+  setError(error, VYR_ERR_BAD_PARAMETER);
+  return nullptr;
+}
+inline int vyrLBAddDestination(VyrLBTopic&, const vyrTxDestination&, int* error) {
+  return fail(error, VYR_ERR_BAD_PARAMETER);
+}
+inline int vyrlb_partitions_apply(VyrLBTopic&, PartitionOperation, int* error) {
+  return fail(error, VYR_ERR_BAD_PARAMETER);
+}
+inline void vyrlb_topic_wakeup(VyrLBTopic&) {}
+inline void vyrLBOnTopicRemoved(VyrLBTopic&) {}
+inline void vyrLBCloseTopic(VyrLBTopic&) {}
+
+// Room for a message's content; empty when there is none.
+inline std::span<std::uint8_t> vyrLBAllocMessage(VyrLBTopic&, std::size_t /*size*/, bool /*wait*/) {
+  return {};
+}
+inline int vyrLBSubmitMessage(VyrLBTopic&, std::span<std::uint8_t> /*content*/, vyrTxMessage*, int* error) {
+  return fail(error, VYR_ERR_BAD_PARAMETER);
+}
+
+inline void vyrLBProcessAck(VyrLBPartition&, SequenceNumber /*last*/, bool /*instanceUsesTcp*/) {}
+inline void vyrLBOnDestinationClosed(VyrLBPartition&) {}
+
+inline void vyrLBGetTopicStatistics(VyrLBTopic&, vyrTxTopicStatistics&) {}
+inline int vyrLBGetLatencyInfo(VyrLBTopic&, vyrTxLatencyInfo&, int* error) {
+  return fail(error, VYR_ERR_BAD_PARAMETER);
+}
+inline void vyrLBOnSnapshot(VyrLBTopic&, const VyrLogRecord&) {}
+
+}  // namespace kx::twb::tx
