@@ -48,8 +48,6 @@ void keepPortDetails(void* copy, EventArea& area) {
 }
 
 void letMessagesFollow(VyrRxInstance& instance, vyrRxStream& stream) {
-  // A callback that took long may have held up the stream's port: that is no silence of the transmitter.
-  stream.lastActivity = instance.clock;
   markAnnounced(instance, stream);
   requestHeartbeatCheck(instance);
 }

@@ -18,8 +18,10 @@ bool isUnwanted(const vyrRxStream& stream) {
 // When the stream will have been silent for too long.
 std::uint64_t timeoutOf(const VyrRxInstance& instance, const vyrRxStream& stream) {
   if (stream.heartbeatTimeout < 1) return never;
-  return stream.lastActivity + std::max(stream.heartbeatTimeout, instance.advanced.HeartbeatTimeout.get()) +
-         1;
+  const std::int32_t timeout = std::max(stream.heartbeatTimeout, instance.advanced.HeartbeatTimeout.get());
+  const RxPort& port = *stream.route.port;
+  return std::max(stream.lastActivity + timeout + 1,
+                  port.socket.closing ? 0 : port.attendance.caughtUpAt(instance.clock));
 }
 
 bool hasTimedOut(const VyrRxInstance& instance, const vyrRxStream& stream) {

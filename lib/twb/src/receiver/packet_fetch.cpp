@@ -61,10 +61,12 @@ bool pp_receive_loop(const Processor& processor, RxPort& port, vyrRxPacket& buff
   VyrRxInstance& instance = processor.instance;
   int length = 0;
   instance.ready.receiving.add();
+  port.attendance.beginReceive(instance.clock);
   runPass("PacketProcessor", [&] {
     while (length <= 0 && !port.socket.closing && !processor.interrupted())
       length = receiveOnce(processor, port, buffer);
   });
+  port.attendance.endReceive(length > 0, instance.clock);
   instance.ready.receiving.add(-1);
   if (length <= 0) return false;
 

@@ -96,6 +96,7 @@ StreamRef processPacket(const Processor& processor, Fetched fetched) {
   const ReceivedPacket packet =
       decodePacket({fetched.buffer->area(), fetched.buffer->length}, port.framingOf(*fetched.buffer));
   PortTurn turn(port, fetched.buffer->ticket);
+  port.attendance.packetPassed(instance.clock);
   Arrival arrival{instance, processor.diagnostics, fetched.port, std::move(fetched.buffer), packet};
   if (!namesAStream(arrival)) return nullptr;
   port.packets[static_cast<std::size_t>(packet.header.type)].add();

@@ -18,6 +18,45 @@ namespace kx::twb::rx {
 // By the low four bits of the packet type.
 using PacketCounts = std::array<Relaxed<std::uint64_t>, 16>;
 
+// Whether a port's packets reach their streams. While callbacks hold up the threads that should take them
+// there, a stream's silence is ours, and no sign that its transmitter has gone.
+class Attendance {
+ public:
+  void beginReceive(std::uint64_t now) {
+    note(now, waiting_ == 0);
+    listening_ = true;
+  }
+  void endReceive(bool received, std::uint64_t now) {
+    note(now, waiting_ == 0);
+    listening_ = false;
+    if (received) waiting_.add();
+  }
+  void packetPassed(std::uint64_t now) {
+    note(now, true);
+    waiting_.add(-1);
+  }
+
+  // No stream of the port times out before this.
+  std::uint64_t caughtUpAt(std::uint64_t now) const {
+    return isHeldUp(now) ? now + graceMilli : caughtUp_.get();
+  }
+
+ private:
+  static constexpr std::uint64_t graceMilli = 100;
+
+  bool isHeldUp(std::uint64_t now) const {
+    return (!listening_ || waiting_ > 0) && now > progress_ + graceMilli;
+  }
+  void note(std::uint64_t now, bool progress) {
+    if (isHeldUp(now)) caughtUp_ = now + graceMilli;
+    if (progress) progress_ = now;
+  }
+
+  Relaxed<bool> listening_;
+  Relaxed<std::int32_t> waiting_;  // received, and not yet at their streams
+  Relaxed<std::uint64_t> progress_, caughtUp_;
+};
+
 // A stream that answers through it, or a thread that works on one of its packets, keeps the record.
 struct RxPort {
   VyrSocket socket;  // setting socket.closing has the port removed
@@ -45,6 +84,7 @@ struct RxPort {
 
   std::mutex closeLock;  // keeps the socket open while a connection of it is looked up
 
+  Attendance attendance;
   PacketCounts packets;
   Relaxed<std::uint64_t> rejectedPackets;
 

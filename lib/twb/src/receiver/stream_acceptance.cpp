@@ -94,14 +94,20 @@ bool isStillOpen(const Arrival& arrival) {
 
 // ---- What the packet says of its stream ----
 
+// Without either option it is a unicast stream whose handshake is long past.
+StreamTerms termsOf(const ReceivedPacket& packet) {
+  StreamTerms unicast;
+  unicast.unicast = true;
+  return packet.options.terms.value_or(unicast);
+}
+
 struct Candidate {
   const Arrival& arrival;
   VyrRxInstance& instance = arrival.instance;
   const ReceivedPacket& packet = arrival.packet;
   std::uint32_t flushes = rejectionFlushes(instance);
 
-  // Without either option it is a unicast stream whose handshake is long past.
-  StreamTerms terms = packet.options.terms.value_or(StreamTerms{.unicast = true});
+  StreamTerms terms = termsOf(packet);
   std::string idText = streamIdText(packet.streamId);
   StreamAddress address{};
   Route route{};

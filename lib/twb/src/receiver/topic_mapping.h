@@ -5,8 +5,6 @@
 
 namespace kx::twb::rx {
 
-enum TmapLevel { TWBCM_TMAP_DISABLED = 0, TWBCM_TMAP_BASIC = 1, TWBCM_TMAP_FULL = 2 };
-
 // ---- With the API mutex. The first two are steps of a topic's creation, and give 0 or a VYR_ERR_ code ----
 
 // Asks the manager, if the topic wants that, for its entries. May change its parameters.
