@@ -34,7 +34,9 @@ class Acknowledgements : public testing::Test {
 
   static vyrTxTopicParameters noChange() {
     vyrTxTopicParameters p = topicTo({});
-    p.num_ackers = p.num_mandatory_ackers = p.heartbeat_interval_milli = p.max_ack_retries = p.history_size_packets = p.history_time_milli = p.app_controlled_batch = p.logging_control = p.unacked_data_kbytes = VYR_VALUE_UNCHANGED;
+    p.num_ackers = p.num_mandatory_ackers = p.heartbeat_interval_milli = p.max_ack_retries =
+        p.history_size_packets = p.history_time_milli = p.app_controlled_batch = p.logging_control =
+            p.unacked_data_kbytes = VYR_VALUE_UNCHANGED;
     return p;
   }
 
@@ -58,7 +60,8 @@ TEST_F(Acknowledgements, HandshakeTimesOutIsAcceptedAndThenRejected) {
   ASSERT_TRUE(events.waitFor(VYR_HANDSHAKE_ESTABLISH_SUCCESS));
   EXPECT_EQ(events.count(VYR_STREAM_REJECTED_AT_DESTINATION), 0);
   EXPECT_EQ(topic.statistics().last_ack_sqn, 0);
-  EXPECT_TRUE(peer.next([](const Packet& p) { return p.type == Type::spm && streamInfoOf(p).status == Handshake::accepted; }));
+  EXPECT_TRUE(peer.next(
+      [](const Packet& p) { return p.type == Type::spm && streamInfoOf(p).status == Handshake::accepted; }));
 
   topic.sendPackets(1);
   EXPECT_TRUE(peer.next(Type::odata, 2).value().options.empty());
@@ -76,7 +79,8 @@ TEST_F(Acknowledgements, SilentPeerSuspendsTheTopicAndItsAcksResumeIt) {
   ASSERT_TRUE(events.waitFor(VYR_ACK_TIMEOUT_ALERT_ON) && events.waitFor(VYR_TOPIC_SEND_SUSPENDED));
   topic.submitPackets(100);
   receive(peer, 1001);
-  EXPECT_TRUE(peer.next([](const Packet& p) { return p.type == Type::spm && streamInfoOf(p).ackRequest == 1; }));
+  EXPECT_TRUE(
+      peer.next([](const Packet& p) { return p.type == Type::spm && streamInfoOf(p).ackRequest == 1; }));
 
   sendAndLetTrim(topic, peer.ack(1002 + 1000000));
   vyrTxTopicStatistics statistics = topic.statistics();
@@ -122,7 +126,8 @@ TEST_F(Acknowledgements, UnansweredRetriesForceTheTrim) {
   ASSERT_TRUE(events.waitFor(VYR_ACK_RETRIES_EXCEEDED));
   EXPECT_TRUE(eventually([&] {
     int dropped = 0;
-    for (const Events::Event& event : events.all()) dropped += event.type == VYR_ACK_RETRIES_EXCEEDED ? event.number : 0;
+    for (const Events::Event& event : events.all())
+      dropped += event.type == VYR_ACK_RETRIES_EXCEEDED ? event.number : 0;
     return dropped == 49;
   }));
 }
@@ -142,9 +147,11 @@ TEST_F(Acknowledgements, NothingIsTrimmedThatOneOfTheAckersLacks) {
     const char* receiver;
     std::uint32_t acknowledged;
     std::int32_t trail;
-  } steps[] = {{"ordinary", 60, 1}, {"MANDATOR", 20, 20}, {"the_rest", 70, 20}, {"MANDATOR", 5000, 20}, {"MANDATOR", 90, 70}, {"ordinary", 80, 80}};
+  } steps[] = {{"ordinary", 60, 1},    {"MANDATOR", 20, 20}, {"the_rest", 70, 20},
+               {"MANDATOR", 5000, 20}, {"MANDATOR", 90, 70}, {"ordinary", 80, 80}};
   for (const auto& step : steps) {
-    sendAndLetTrim(topic, peer.ack(step.acknowledged, {receiverReportOption({step.receiver, 0, step.receiver[0] == 'M'})}));
+    sendAndLetTrim(topic, peer.ack(step.acknowledged,
+                                   {receiverReportOption({step.receiver, 0, step.receiver[0] == 'M'})}));
     EXPECT_EQ(topic.statistics().txw_trail, step.trail) << step.receiver << " " << step.acknowledged;
   }
   EXPECT_EQ(topic.statistics().active_ackers, 2);
@@ -171,7 +178,8 @@ TEST_F(Acknowledgements, TooManyAckersAreAskedToLeaveSomeOut) {
   ScriptedPeer member(network[1], Carrier::udp, {Group, 5001});
   const Topic topic = transmitter.topic(parameters);
   for (std::uint64_t second = 1; second <= 3; ++second)
-    for (std::uint64_t receiver = 1; receiver <= 200; ++receiver) tx::tx_note_receiver_report(topic.inside(), receiver, second * 2000);
+    for (std::uint64_t receiver = 1; receiver <= 200; ++receiver)
+      tx::tx_note_receiver_report(topic.inside(), receiver, second * 2000);
   EXPECT_TRUE(member.next([](const Packet& p) { return streamInfoOf(p).ackRequest == 2 * 20; }));
 }
 
@@ -217,7 +225,8 @@ TEST_F(Acknowledgements, MbuDestinationGoesToStandbyComesBackAndIsRemoved) {
   EXPECT_EQ(types, (std::vector{73, 72, 71, 73, 72, 74}));
 
   int error = 0;
-  tx::update_mbu_dest(topic.inside(), destinationAt({network[1].ipv6(), 5000}), &error, "test", tx::ChangeKind::add);
+  tx::update_mbu_dest(topic.inside(), destinationAt({network[1].ipv6(), 5000}), &error, "test",
+                      tx::ChangeKind::add);
   EXPECT_EQ(error, VYR_ERR_BAD_ADDRESS);
 }
 

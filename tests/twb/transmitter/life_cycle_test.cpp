@@ -124,7 +124,8 @@ TEST(LifeCycle, EverythingMayHappenWhileOthersSubmit) {
   {
     vyrTConfig config = smallConfig();
     config.direct_send_sockets = 1;
-    Transmitter transmitter(network[0], config, {SmallPendingQueue, "MAXFIREOUTTHREADS=2", "SNAPSHOTCYCLEMILLI=20"});
+    Transmitter transmitter(network[0], config,
+                            {SmallPendingQueue, "MAXFIREOUTTHREADS=2", "SNAPSHOTCYCLEMILLI=20"});
     std::atomic<int> accepted{0}, newest{0};
     std::vector<std::jthread> submitters;
     for (const std::size_t size : {10, 100, 1000})
@@ -137,11 +138,14 @@ TEST(LifeCycle, EverythingMayHappenWhileOthersSubmit) {
           vyrTxGetTopicAckStatistics(&topic.handle, &acks, nullptr);
           error = topic.submit(data);
           accepted += error == 0;
-          ASSERT_TRUE(error == 0 || error == VYR_ERR_INTERRUPTED || error == VYR_ERR_INSTANCE_INVALID || error == VYR_ERR_TOPIC_INVALID) << error;
+          ASSERT_TRUE(error == 0 || error == VYR_ERR_INTERRUPTED || error == VYR_ERR_INSTANCE_INVALID ||
+                      error == VYR_ERR_TOPIC_INVALID)
+              << error;
         }
       });
 
-    const char* const settings[] = {"PACKETSPERROUND=3", "ADAPTIVEPACKETRATE=GLOBAL", "MAXFIREOUTTHREADS=5", "MAXFIREOUTQUEUES=1", "ADAPTIVEPACKETRATE=DISABLED"};
+    const char* const settings[] = {"PACKETSPERROUND=3", "ADAPTIVEPACKETRATE=GLOBAL", "MAXFIREOUTTHREADS=5",
+                                    "MAXFIREOUTQUEUES=1", "ADAPTIVEPACKETRATE=DISABLED"};
     auto monitoring = initialised<vyrLatencyMonParams>(VYR_STRUCT_LATENCY_MON_PARAMS);
     monitoring.deliver_timestamp = 1;
     ASSERT_EQ(transmitter.change("LATENCYMONSAMPLERATE=100"), 0);
@@ -201,7 +205,8 @@ TEST(LifeCycle, FailedCreationLeavesNothing) {
       vyrTConfig config = defaultConfig();
       config.instanceName = "the same each time";
       refused.spoil(config);
-      EXPECT_EQ(refusalOf(network[0], config, refused.settings), refused.error) << "case " << &refused - cases;
+      EXPECT_EQ(refusalOf(network[0], config, refused.settings), refused.error)
+          << "case " << &refused - cases;
     }
     std::list<Transmitter> ten;
     while (ten.size() < 10) ten.emplace_back(network[0], defaultConfig());
@@ -215,13 +220,16 @@ TEST(LifeCycle, UnsoundTopicsAreRefused) {
   Transmitter transmitter(network[0], smallConfig(), {SmallPendingQueue, "MAXSTREAMSPERTRANSMITTER=2"});
   using P = vyrTxTopicParameters;
   const Bytes secret(250, 's');
-  const auto nameOf = [](std::size_t length) { return [length](P& p) { copyText(p.topic_name, std::string(length, 'n')); }; };
+  const auto nameOf = [](std::size_t length) {
+    return [length](P& p) { copyText(p.topic_name, std::string(length, 'n')); };
+  };
   const std::pair<int, std::function<void(P&)>> cases[] = {
       {VYR_ERR_STRUCTURE_INIT, [](P& p) { p.header.marker = 0; }},
       {VYR_ERR_BAD_PARAMETER, nameOf(0)},
       {VYR_ERR_BAD_PARAMETER, nameOf(251)},
       {VYR_ERR_BAD_PARAMETER, nameOf(198)},  // leaves a piece no byte
-      {VYR_ERR_BAD_PARAMETER, [&](P& p) { p.authentication_message = secret.data(), p.authentication_message_length = 250; }},
+      {VYR_ERR_BAD_PARAMETER,
+       [&](P& p) { p.authentication_message = secret.data(), p.authentication_message_length = 250; }},
       {VYR_ERR_BAD_PARAMETER, [](P& p) { p.p2pId_length = 1; }},
       {VYR_ERR_BAD_PARAMETER, [](P& p) { p.feedback_mode = VYR_FEEDBACK_ACK; }},
       {VYR_ERR_BAD_PARAMETER, [](P& p) { p.reliability = VYR_UNRELIABLE, p.is_late_join = 1; }},
@@ -230,7 +238,8 @@ TEST(LifeCycle, UnsoundTopicsAreRefused) {
       {VYR_ERR_BAD_PARAMETER, [](P& p) { p.tmap_level = TWBCM_TMAP_BASIC; }},
       {VYR_ERR_BAD_PARAMETER, [](P& p) { p.use_direct_send = 1; }},
       {VYR_ERR_BAD_PARAMETER, [](P& p) { p.dest_data_port = 70000; }},
-      {VYR_ERR_BAD_PARAMETER, [](P& p) { p.history_cleaning_policy = VYR_HISTORY_MINIMAL_LIMIT, p.history_size_packets = 7877; }},
+      {VYR_ERR_BAD_PARAMETER,
+       [](P& p) { p.history_cleaning_policy = VYR_HISTORY_MINIMAL_LIMIT, p.history_size_packets = 7877; }},
       {VYR_ERR_BAD_PARAMETER, [&](P& p) { nameOf(100)(p), p.unacked_data_kbytes = 1500; }},
       {VYR_ERR_BAD_ADDRESS, [](P& p) { p.transport = VYR_TRANSPORT_UDP_UNICAST; }},
       {VYR_ERR_BAD_ADDRESS, [](P& p) { p.network_interface = "eth7"; }},
@@ -266,7 +275,9 @@ TEST(LifeCycle, TopicKeepsNothingOfTheCallers) {
     parameters.authentication_message_length = parameters.p2pId_length = 40;
     std::memcpy(block.get(), &parameters, OldSize);
     int error = 0;
-    ASSERT_EQ(vyrTxCreateTopic(&transmitter.number, reinterpret_cast<vyrTxTopicParameters*>(block.get()), &topic.handle, &error), 0);
+    ASSERT_EQ(vyrTxCreateTopic(&transmitter.number, reinterpret_cast<vyrTxTopicParameters*>(block.get()),
+                               &topic.handle, &error),
+              0);
     EXPECT_EQ(error, VYR_ERR_API_VERSION);
     std::memset(block.get(), 'x', OldSize);
     secret.assign(40, 'x');
@@ -313,7 +324,8 @@ TEST(Statistics, AndSnapshotAgreeWithTheWire) {
   for (int i = 0; i < 40; ++i) ASSERT_EQ(topic.submit(numberedMessage(i, i % 10 == 0 ? 700 : 30)), 0);
   ASSERT_EQ(peer.messages(40).size(), 40u);
   peer.send(peer.nak({1, 2, 9999}));
-  ASSERT_TRUE(eventually([&] { return topic.statistics().repair_packets == 2 && topic.statistics().naks_received == 3; }));
+  ASSERT_TRUE(eventually(
+      [&] { return topic.statistics().repair_packets == 2 && topic.statistics().naks_received == 3; }));
 
   std::uint64_t packets = 0, bytes = 0, repairBytes = 0;
   for (const Frame& frame : network.wire().frames()) {
@@ -329,21 +341,26 @@ TEST(Statistics, AndSnapshotAgreeWithTheWire) {
   instance.topics_capacity = 2;
   ASSERT_EQ(vyrTxGetStatistics(&transmitter.number, &instance, 1, nullptr), 0);
   ASSERT_EQ(instance.topics_copied, 1);
-  EXPECT_TRUE(listed[0].messages_sent == 40 && listed[0].packets_sent == packets && listed[0].bytes_sent == bytes);
-  EXPECT_TRUE(instance.msgs_sent == 40 && instance.total_packets_sent == packets && instance.bytes_sent == bytes && instance.repair_packets == 2);
+  EXPECT_TRUE(listed[0].messages_sent == 40 && listed[0].packets_sent == packets &&
+              listed[0].bytes_sent == bytes);
+  EXPECT_TRUE(instance.msgs_sent == 40 && instance.total_packets_sent == packets &&
+              instance.bytes_sent == bytes && instance.repair_packets == 2);
   const Packet& heard = peer.heard().back();
   EXPECT_EQ(Bytes(listed[0].stream_id, listed[0].stream_id + 8), heard.gsi + u16(heard.sourcePort));
   EXPECT_EQ(heard.gsi, addressBytes(network[0].ipv4()) + u16(instance.nak_port));
 
-  const std::string totals = "Messages sent: 40, Bytes sent: " + std::to_string(bytes) + ", Packets sent: " + std::to_string(packets) + ", Repair packets 2, Acks 0";
-  EXPECT_TRUE(eventually([&] { return log.count(totals) > 0 && log.count("Naks: [Received: 3 Filtered: 1]") > 0; }));
+  const std::string totals = "Messages sent: 40, Bytes sent: " + std::to_string(bytes) +
+                             ", Packets sent: " + std::to_string(packets) + ", Repair packets 2, Acks 0";
+  EXPECT_TRUE(
+      eventually([&] { return log.count(totals) > 0 && log.count("Naks: [Received: 3 Filtered: 1]") > 0; }));
   EXPECT_EQ(log.count("authentication_message_length=11, authentication_message=0x"), 1);
   EXPECT_EQ(log.count("never shown") + log.count("*UNKNOWN*"), 0);
 
   tx::TopicDestinationInfo destinations[2];
   tx::TopicInfo info{destinations};
   ASSERT_EQ(tx::get_tx_topic_info(info, transmitter.number * 65536 + topic.handle.slot + 1), 0);
-  EXPECT_TRUE(info.destinations.size() == 1 && std::string(destinations[0].address) == Group && destinations[0].repairPort == 5000);
+  EXPECT_TRUE(info.destinations.size() == 1 && std::string(destinations[0].address) == Group &&
+              destinations[0].repairPort == 5000);
   vyrTConfigStatistics configuration{};
   ASSERT_EQ(tx::vyr_TxGetConfigurationStatistics(&transmitter.number, &configuration, nullptr), 0);
   EXPECT_TRUE(configuration.PacketSizeBytes == 300 && configuration.MaxPendingQueueKBytes == 500);

@@ -23,7 +23,8 @@ std::vector<Bytes> submitSeries(const Topic& topic, std::size_t packetSize, std:
   sizes.insert(sizes.end(), 257, 3);
   sizes.push_back(large);
   std::vector<Bytes> series;
-  for (const std::size_t size : sizes) EXPECT_EQ(topic.submit(series.emplace_back(numberedMessage(series.size(), size))), 0);
+  for (const std::size_t size : sizes)
+    EXPECT_EQ(topic.submit(series.emplace_back(numberedMessage(series.size(), size))), 0);
 
   for (const std::size_t size : {std::size_t{30}, 3 * piece}) {
     const Bytes& whole = series.emplace_back(numberedMessage(series.size(), size));
@@ -41,7 +42,8 @@ std::vector<Bytes> submitSeries(const Topic& topic, std::size_t packetSize, std:
 void expectSeries(ScriptedPeer& peer, const std::vector<Bytes>& series) {
   const std::vector<Message>& messages = receive(peer, series.size());
   ASSERT_EQ(messages.size(), series.size());
-  for (std::size_t i = 0; i < series.size(); ++i) ASSERT_TRUE(messages[i].data == series[i]) << "message " << i;
+  for (std::size_t i = 0; i < series.size(); ++i)
+    ASSERT_TRUE(messages[i].data == series[i]) << "message " << i;
 }
 
 TEST(Messages, OfEverySizeFillTheirPacketsExactly) {
@@ -104,10 +106,13 @@ TEST_P(Roads, CarryTheSeries) {
   EXPECT_EQ(streamInfoOf(peer.heard().front()).destination, road.address);
 }
 
-INSTANTIATE_TEST_SUITE_P(Messages, Roads,
-                         testing::Values(Road{"Multicast", VYR_PGM_UDP, Group}, Road{"MulticastIpv6", VYR_PGM_UDP, "ff15::1234"}, Road{"Unicast", VYR_PGM_UDP, "10.77.0.2"},
-                                         Road{"UnicastIpv6", VYR_PGM_UDP, "fd77::2"}, Road{"RawIp", VYR_PGM_IP, Group}, Road{"RawIpv6", VYR_PGM_IP, "ff15::1234"}, Road{"Direct", VYR_PGM_UDP, Group, true}),
-                         [](const auto& road) { return road.param.name; });
+INSTANTIATE_TEST_SUITE_P(
+    Messages, Roads,
+    testing::Values(Road{"Multicast", VYR_PGM_UDP, Group}, Road{"MulticastIpv6", VYR_PGM_UDP, "ff15::1234"},
+                    Road{"Unicast", VYR_PGM_UDP, "10.77.0.2"}, Road{"UnicastIpv6", VYR_PGM_UDP, "fd77::2"},
+                    Road{"RawIp", VYR_PGM_IP, Group}, Road{"RawIpv6", VYR_PGM_IP, "ff15::1234"},
+                    Road{"Direct", VYR_PGM_UDP, Group, true}),
+    [](const auto& road) { return road.param.name; });
 
 TEST(Messages, ReachEachMbuDestinationUnderItsOwnAddress) {
   const BridgedNetwork network(3);
@@ -127,7 +132,8 @@ TEST(Messages, ReachEachMbuDestinationUnderItsOwnAddress) {
     for (const Packet& packet : peer->heard()) {
       if (packet.type == Type::ncf) continue;
       const StreamInfo info = streamInfoOf(packet);
-      ASSERT_TRUE(info.destination == where.address && info.dataPort == where.port && packet.destinationPort == where.port);
+      ASSERT_TRUE(info.destination == where.address && info.dataPort == where.port &&
+                  packet.destinationPort == where.port);
       ASSERT_EQ(packet.isData() ? sourceAddressOf(packet) : packet.source, network[0].ipv4());
     }
     identifiers.push_back(streamInfoOf(peer->heard().front()).destinationId.value());
@@ -175,19 +181,23 @@ TEST(Messages, KeepTheirTagsPropertiesAndNumbers) {
   inside.offset = 2;
   inside.length = 6;
 
-  vyrMessageProperty properties[] = {propertyOf(VYR_PROPERTY_INT32, "count"), propertyOf(VYR_PROPERTY_INT64, "", -100), propertyOf(VYR_PROPERTY_DOUBLE, "price"), propertyOf(VYR_PROPERTY_BYTES, "blob")};
+  vyrMessageProperty properties[] = {
+      propertyOf(VYR_PROPERTY_INT32, "count"), propertyOf(VYR_PROPERTY_INT64, "", -100),
+      propertyOf(VYR_PROPERTY_DOUBLE, "price"), propertyOf(VYR_PROPERTY_BYTES, "blob")};
   properties[0].value.int32 = -2;
   properties[1].value.int64 = 0x0102030405060708;
   properties[2].value.float64 = 2.5;
   properties[3].value.bytes = longValue.data();
   properties[3].value_length = 700;
-  const std::vector<Property> expected{{Property::Kind::int32, "count", u32(-2), 9, 0},
-                                       {Property::Kind::int64, "", u64(0x0102030405060708), 9, static_cast<std::uint16_t>(-100)},
-                                       {Property::Kind::real, "price", u64(std::bit_cast<std::uint64_t>(2.5)), 9, 0},
-                                       {Property::Kind::bytes, "blob", longValue, 9, 0}};
+  const std::vector<Property> expected{
+      {Property::Kind::int32, "count", u32(-2), 9, 0},
+      {Property::Kind::int64, "", u64(0x0102030405060708), 9, static_cast<std::uint16_t>(-100)},
+      {Property::Kind::real, "price", u64(std::bit_cast<std::uint64_t>(2.5)), 9, 0},
+      {Property::Kind::bytes, "blob", longValue, 9, 0}};
 
   std::uint16_t port = 5000;
-  for (const std::int32_t mode : {VYR_BKL_MODE_DISABLED, VYR_BKL_MODE_LABEL, VYR_BKL_MODE_BITMAP, VYR_BKL_MODE_NAME}) {
+  for (const std::int32_t mode :
+       {VYR_BKL_MODE_DISABLED, VYR_BKL_MODE_LABEL, VYR_BKL_MODE_BITMAP, VYR_BKL_MODE_NAME}) {
     for (const bool withProperties : {false, true}) {
       SCOPED_TRACE(testing::Message() << "mode " << mode << ", properties " << withProperties);
       ScriptedPeer peer(network[1], Carrier::udp, {Group, ++port});
@@ -217,7 +227,9 @@ TEST(Messages, KeepTheirTagsPropertiesAndNumbers) {
         EXPECT_EQ(got.label, mode == VYR_BKL_MODE_LABEL ? label : 0);
         EXPECT_EQ(got.bitmap, bitmap.substr(0, mode == VYR_BKL_MODE_BITMAP ? message.bitmap_length : 0));
         EXPECT_EQ(got.name, mode != VYR_BKL_MODE_NAME ? "" : longHead ? longName : data.substr(2, 6));
-        EXPECT_TRUE(got.properties == std::vector(expected.begin(), expected.begin() + (withProperties ? message.property_count : 0)));
+        EXPECT_TRUE(
+            got.properties ==
+            std::vector(expected.begin(), expected.begin() + (withProperties ? message.property_count : 0)));
       }
     }
   }
@@ -259,7 +271,8 @@ TEST(Messages, ThatAreNotSoundAreRefusedAndTakeNoNumber) {
       {VYR_ERR_BAD_PROPERTY, [](Parts& p) { p.property.id = -150; }},
       {VYR_ERR_BAD_PROPERTY, [](Parts& p) { p.property.name = nullptr; }},
       {VYR_ERR_BAD_PROPERTY, [](Parts& p) { p.property.type = VYR_PROPERTY_BYTES; }},
-      {VYR_ERR_BAD_PROPERTY, [&](Parts& p) { p.message.properties = many.data(), p.message.property_count = 65536; }},
+      {VYR_ERR_BAD_PROPERTY,
+       [&](Parts& p) { p.message.properties = many.data(), p.message.property_count = 65536; }},
       {0, [](Parts&) {}},
   };
   for (const auto& [error, spoil] : cases) {
@@ -318,7 +331,8 @@ TEST(Messages, WhoseDirectSendFailsFailOnlyWhereNothingCanRepairThem) {
     parameters.reliability = reliability;
     const Topic topic = transmitter.topic(parameters);
     const int failures = transmitter.events.count(VYR_SEND_PACKET_FAILURE);
-    for (const char* data : {"one", "two"}) EXPECT_EQ(topic.submit(data), reliability == VYR_RELIABLE ? 0 : VYR_ERR_PACKET_SEND);
+    for (const char* data : {"one", "two"})
+      EXPECT_EQ(topic.submit(data), reliability == VYR_RELIABLE ? 0 : VYR_ERR_PACKET_SEND);
     EXPECT_GE(transmitter.events.count(VYR_SEND_PACKET_FAILURE), failures + 2);
     EXPECT_EQ(topic.statistics().txw_lead, 2);
     EXPECT_EQ(topic.statistics().history_packets, reliability == VYR_RELIABLE ? 2 : 0);
@@ -360,7 +374,9 @@ TEST(Messages, OfABackupLeaveOnlyAsRepairsUntilItBecomesPrimary) {
 TEST(Messages, WaitForTheirBatchTimeAndAreTimed) {
   const BridgedNetwork network(2);
   ScriptedPeer peer(network[1], Carrier::udp, {Group, 5000});
-  Transmitter transmitter(network[0], smallConfig(), {SmallPendingQueue, "ADAPTIVEPACKETRATE=rx_smooth", "MINBATCHINGMICRO=1000", "MAXBATCHINGMICRO=200000", "LATENCYMONSAMPLERATE=100"});
+  Transmitter transmitter(network[0], smallConfig(),
+                          {SmallPendingQueue, "ADAPTIVEPACKETRATE=rx_smooth", "MINBATCHINGMICRO=1000",
+                           "MAXBATCHINGMICRO=200000", "LATENCYMONSAMPLERATE=100"});
   const Topic topic = transmitter.topic(topicTo({Group, 5000}));
   auto monitoring = initialised<vyrLatencyMonParams>(VYR_STRUCT_LATENCY_MON_PARAMS);
   monitoring.monitor_level = 3;

@@ -20,11 +20,13 @@ vyrTConfig smallConfigFor(Carrier carrier) {
 }
 
 // The repairs that a NAK gets: a second NAK for `marker` shows where they end.
-std::vector<std::uint32_t> repairsFor(ScriptedPeer& peer, const std::vector<std::uint32_t>& asked, std::uint32_t marker) {
+std::vector<std::uint32_t> repairsFor(ScriptedPeer& peer, const std::vector<std::uint32_t>& asked,
+                                      std::uint32_t marker) {
   peer.send(peer.nak(asked));
   peer.send(peer.nak({marker}));
   std::vector<std::uint32_t> repaired;
-  for (std::uint32_t sequence; (sequence = peer.next(Type::rdata).value().sequence) != marker;) repaired.push_back(sequence);
+  for (std::uint32_t sequence; (sequence = peer.next(Type::rdata).value().sequence) != marker;)
+    repaired.push_back(sequence);
   return repaired;
 }
 
@@ -42,14 +44,16 @@ TEST(Repair, AnswersWithTheSamePacketsAlsoAcrossZero) {
 
     peer.send(peer.nak({First}));
     const Packet single = peer.next(Type::ncf).value();
-    EXPECT_TRUE(single.sequence == First && single.optionsByte == 0 && single.source == network[0].ipv4() && single.group == Group);
+    EXPECT_TRUE(single.sequence == First && single.optionsByte == 0 && single.source == network[0].ipv4() &&
+                single.group == Group);
     original.type = Type::rdata;
     EXPECT_EQ(encode(peer.next(Type::rdata).value(), carrier), encode(original, carrier));
 
     std::vector<std::uint32_t> list(63);
     std::iota(list.begin(), list.end(), First + 1);
     EXPECT_EQ(repairsFor(peer, list, Last), list);
-    const auto confirmed = std::ranges::find_if(peer.heard(), [](const Packet& p) { return p.type == Type::ncf && p.sequence == First + 1; });
+    const auto confirmed = std::ranges::find_if(
+        peer.heard(), [](const Packet& p) { return p.type == Type::ncf && p.sequence == First + 1; });
     ASSERT_TRUE(confirmed != peer.heard().end());
     EXPECT_EQ(confirmed->requested(), list);
     EXPECT_EQ(confirmed->optionsByte, OptionsPresent | OptionsForNetwork);
@@ -120,7 +124,10 @@ TEST(History, OfAnIdleTopicComesDownToItsLimits) {
   Transmitter transmitter(network[0], smallConfig(), {SmallPendingQueue});
   const struct {
     std::int32_t size, time, policy, staying;
-  } cases[] = {{30, 0, VYR_HISTORY_MAXIMAL_LIMIT, 30}, {30, 300, VYR_HISTORY_MAXIMAL_LIMIT, 0}, {0, 300, VYR_HISTORY_MAXIMAL_LIMIT, 0}, {1000, 50, VYR_HISTORY_MINIMAL_LIMIT, 1000}};
+  } cases[] = {{30, 0, VYR_HISTORY_MAXIMAL_LIMIT, 30},
+               {30, 300, VYR_HISTORY_MAXIMAL_LIMIT, 0},
+               {0, 300, VYR_HISTORY_MAXIMAL_LIMIT, 0},
+               {1000, 50, VYR_HISTORY_MINIMAL_LIMIT, 1000}};
   std::vector<Topic> topics;
   for (const auto& limits : cases) {
     vyrTxTopicParameters parameters = topicTo({Group, 5000});
@@ -173,7 +180,8 @@ TEST(History, ThatIsKeptFullRepairsTheRightPackets) {
     Topic topic = transmitter.topic(parameters);
     topic.sendPackets(3000);
     const vyrTxTopicStatistics statistics = topic.statistics();
-    EXPECT_TRUE(statistics.history_packets == 1312 && statistics.txw_trail == 1689 && statistics.txw_lead == 3000);
+    EXPECT_TRUE(statistics.history_packets == 1312 && statistics.txw_trail == 1689 &&
+                statistics.txw_lead == 3000);
 
     ScriptedPeer peer(network[1], Carrier::udp, where);
     ASSERT_TRUE(peer.next(Type::spm));
@@ -197,9 +205,12 @@ std::uint64_t garbagePackets() {
 Bytes garbageFor(const ScriptedPeer& peer, Carrier carrier, std::uint32_t lead, Garbage& garbage) {
   const auto near = [&] { return static_cast<std::uint32_t>(lead - 40 + garbage.below(50)); };
   const Option report = receiverReportOption({garbage.bytes(1) + "eceiver", 0, garbage.below(2) == 0});
-  const Packet samples[] = {peer.nak({near()}), peer.nak({near(), near(), near()}), peer.ack(near(), {nakListOption({near()}), report}), peer.ack(near(), {report}), peer.response(Handshake::accepted, near())};
+  const Packet samples[] = {peer.nak({near()}), peer.nak({near(), near(), near()}),
+                            peer.ack(near(), {nakListOption({near()}), report}), peer.ack(near(), {report}),
+                            peer.response(Handshake::accepted, near())};
   const std::uint64_t kind = garbage.below(10);
-  Bytes bytes = kind == 0 ? garbage.bytes(1 + garbage.below(400)) : garbage.mutated(encode(samples[garbage.below(5)], carrier), kind == 1 ? 1 : 14);
+  Bytes bytes = kind == 0 ? garbage.bytes(1 + garbage.below(400))
+                          : garbage.mutated(encode(samples[garbage.below(5)], carrier), kind == 1 ? 1 : 14);
   if (carrier == Carrier::tcp && bytes.size() < 8) bytes.resize(8);
   if (bytes.size() >= 8 && (carrier == Carrier::tcp || kind > 2)) seal(bytes, carrier);
   return bytes;
@@ -221,7 +232,8 @@ TEST_P(RepairPort, SurvivesGarbage) {
   Topic topic = transmitter.topic(parameters);
   ASSERT_TRUE(peer.next(Type::spm));
 
-  const tx::Counter& read = (carrier == Carrier::tcp ? transmitter.inside().tcpRepair : transmitter.inside().repair).loops;
+  const tx::Counter& read =
+      (carrier == Carrier::tcp ? transmitter.inside().tcpRepair : transmitter.inside().repair).loops;
   const std::uint64_t count = garbagePackets(), between = std::max<std::uint64_t>(count / 200, 50);
   Garbage garbage(14);
   std::uint32_t lead = 0;
@@ -244,7 +256,11 @@ TEST_P(RepairPort, SurvivesGarbage) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Carriers, RepairPort, testing::Values(Carrier::udp, Carrier::rawIp, Carrier::tcp),
-                         [](const auto& carrier) { return carrier.param == Carrier::udp ? "Udp" : carrier.param == Carrier::tcp ? "Tcp" : "RawIp"; });
+                         [](const auto& carrier) {
+                           return carrier.param == Carrier::udp   ? "Udp"
+                                  : carrier.param == Carrier::tcp ? "Tcp"
+                                                                  : "RawIp";
+                         });
 
 TEST(Garbage, IsDroppedWholeThoughTheBufferHoldsTheRestOfAnEarlierPacket) {
   const BridgedNetwork network(2);
@@ -257,7 +273,9 @@ TEST(Garbage, IsDroppedWholeThoughTheBufferHoldsTheRestOfAnEarlierPacket) {
 
   const Bytes whole = encode(peer.nak({1, 2, 3}));
   for (std::size_t length = 1; length < whole.size(); ++length) peer.sendBytes(whole.substr(0, length));
-  for (const Option& option : {Option{OptionType::nakList, "12345"}, Option{OptionType::receiverReport, "1234567"}, Option{OptionType::unicastInfo, ""}}) {
+  for (const Option& option :
+       {Option{OptionType::nakList, "12345"}, Option{OptionType::receiverReport, "1234567"},
+        Option{OptionType::unicastInfo, ""}}) {
     Packet nak = peer.nak({1});
     nak.set(option);
     peer.send(nak);

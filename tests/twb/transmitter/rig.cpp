@@ -21,7 +21,8 @@ int errorOf(Operation operation, Arguments... arguments) {
   return operation(arguments..., &error) == VYR_SUCCESS ? 0 : error;
 }
 
-int create(const Host& host, vyrTConfig& config, const std::vector<const char*>& settings, std::int32_t& number) {
+int create(const Host& host, vyrTConfig& config, const std::vector<const char*>& settings,
+           std::int32_t& number) {
   config.AncillaryParams = settings.data();
   config.Nparams = static_cast<std::int32_t>(settings.size());
   return host.run([&] { return errorOf(vyrTxInit, &number, &config, nullptr, nullptr); });
@@ -42,7 +43,9 @@ std::vector<std::uint32_t> missingPackets(const ScriptedPeer& peer) {
 
 }  // namespace
 
-vyrTConfig defaultConfig() { return initialised<vyrTConfig>(VYR_STRUCT_TX_CONFIG); }
+vyrTConfig defaultConfig() {
+  return initialised<vyrTConfig>(VYR_STRUCT_TX_CONFIG);
+}
 
 vyrTConfig smallConfig() {
   vyrTConfig config = defaultConfig();
@@ -83,8 +86,9 @@ vyrTxMessage messageOf(const Bytes& data) {
 void Events::note(const vyrEvent* event, void* self) {
   Event noted{event->type, event->topic_name, 0};
   if (event->nparams > 1)
-    noted.number = event->type >= VYR_MBU_DEST_SEND_FAILURE ? static_cast<const vyrTxDestination*>(event->event_params[1])->dest_data_port
-                                                            : *static_cast<const std::int32_t*>(event->event_params[1]);
+    noted.number = event->type >= VYR_MBU_DEST_SEND_FAILURE
+                       ? static_cast<const vyrTxDestination*>(event->event_params[1])->dest_data_port
+                       : *static_cast<const std::int32_t*>(event->event_params[1]);
   auto& events = *static_cast<Events*>(self);
   const std::lock_guard hold(events.lock_);
   events.events_.push_back(noted);
@@ -107,11 +111,17 @@ bool Events::waitFor(int type, int times) const {
 
 // ---- Topic ----
 
-int Topic::submit(vyrTxMessage& message) const { return errorOf(vyrTxSubmitMessage, &handle, &message); }
+int Topic::submit(vyrTxMessage& message) const {
+  return errorOf(vyrTxSubmitMessage, &handle, &message);
+}
 
-int Topic::submit(const Bytes& data) const { return errorOf(vyrTxSubmitMsg, &handle, data.data(), static_cast<std::int32_t>(data.size())); }
+int Topic::submit(const Bytes& data) const {
+  return errorOf(vyrTxSubmitMsg, &handle, data.data(), static_cast<std::int32_t>(data.size()));
+}
 
-int Topic::close(int lingerMilli) const { return errorOf(vyrTxCloseTopic, &handle, lingerMilli); }
+int Topic::close(int lingerMilli) const {
+  return errorOf(vyrTxCloseTopic, &handle, lingerMilli);
+}
 
 void Topic::submitPackets(int count, std::size_t size) {
   while (count-- > 0) {
@@ -133,7 +143,9 @@ vyrTxTopicStatistics Topic::statistics() const {
   return report;
 }
 
-tx::vyrTxTopic& Topic::inside() const { return *tx::holdTopic(handle).topic; }
+tx::vyrTxTopic& Topic::inside() const {
+  return *tx::holdTopic(handle).topic;
+}
 
 void Topic::addDestination(const vyrTxDestination& destination) const {
   int error = 0;
@@ -171,7 +183,9 @@ int Transmitter::stop(int drainMilli) {
   return error;
 }
 
-int Transmitter::change(const char* setting) const { return errorOf(vyrTxChangeConfigurationParameters, &number, 1, &setting); }
+int Transmitter::change(const char* setting) const {
+  return errorOf(vyrTxChangeConfigurationParameters, &number, 1, &setting);
+}
 
 vyrTxStatistics Transmitter::statistics() const {
   vyrTxStatistics report{};
@@ -179,7 +193,9 @@ vyrTxStatistics Transmitter::statistics() const {
   return report;
 }
 
-tx::VyrTxInstance& Transmitter::inside() const { return *tx::findInstance(number); }
+tx::VyrTxInstance& Transmitter::inside() const {
+  return *tx::findInstance(number);
+}
 
 int refusalOf(const Host& host, vyrTConfig config, const std::vector<const char*>& settings) {
   std::int32_t number = 0;
@@ -190,9 +206,11 @@ int refusalOf(const Host& host, vyrTConfig config, const std::vector<const char*
 
 const std::vector<Message>& receive(ScriptedPeer& peer, std::size_t count) {
   const auto deadline = Clock::now() + Patience;
-  for (std::size_t heard = 0; peer.messages(count, 100ms).size() < count && Clock::now() < deadline; heard = peer.heard().size()) {
+  for (std::size_t heard = 0; peer.messages(count, 100ms).size() < count && Clock::now() < deadline;
+       heard = peer.heard().size()) {
     if (peer.heard().size() > heard + 100) continue;
-    if (const std::vector<std::uint32_t> missing = missingPackets(peer); !missing.empty()) peer.send(peer.nak(missing));
+    if (const std::vector<std::uint32_t> missing = missingPackets(peer); !missing.empty())
+      peer.send(peer.nak(missing));
   }
   return peer.messages(count, 0ms);
 }

@@ -1,4 +1,4 @@
-// A transmitter on a host of the harness, for tests and benchmarks. What must work in every test throws when it
+// A transmitter on a host of the harness. What must work in every test throws when it
 // does not.
 #pragma once
 

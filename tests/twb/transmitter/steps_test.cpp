@@ -1,6 +1,7 @@
 // What can be tried without a network: settings, step functions, the file of stream identifiers.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 
@@ -63,7 +64,8 @@ TEST(Settings, OutOfRangeAreReplacedAndUnknownOnesRefused) {
 
 TEST(Settings, FileOfGarbageAndLongLinesIsSurvivedAndAncillaryOnesHold) {
   const std::string path = std::string(Folder) + "/advanced.cfg";
-  writeFile(path, harness::Garbage(3).bytes(200000) + "\n#" + Bytes(100000, ' ') + "MINTRIMSIZE=7\nLOGFILE=" + Bytes(100000, 'f') + "\nPACKETSPERROUND=7\nEVNTQSIZE=7");
+  writeFile(path, harness::Garbage(3).bytes(200000) + "\n#" + Bytes(100000, ' ') +
+                      "MINTRIMSIZE=7\nLOGFILE=" + Bytes(100000, 'f') + "\nPACKETSPERROUND=7\nEVNTQSIZE=7");
   vyrTConfig config = rig::defaultConfig();
   copyText(config.AdvanceConfigFile, path);
   AdvancedSettings settings;
@@ -73,11 +75,13 @@ TEST(Settings, FileOfGarbageAndLongLinesIsSurvivedAndAncillaryOnesHold) {
   const char* const ancillary[] = {nullptr, "EVNTQSIZE=9"};
   config.AncillaryParams = ancillary;
   apply_tx_ancillary_params(config, settings, nullptr);
-  EXPECT_TRUE(settings.MinTrimSize == 0 && settings.LogFile == "STD" && settings.PacketsPerRound == 7 && settings.evntQsize == 9);
+  EXPECT_TRUE(settings.MinTrimSize == 0 && settings.LogFile == "STD" && settings.PacketsPerRound == 7 &&
+              settings.evntQsize == 9);
 }
 
 // The times of the SPMs, when data leaves at the given times and the step function runs every millisecond.
-std::vector<std::uint64_t> spmTimes(std::int32_t interval, HeartbeatSituation situation, const std::vector<std::uint64_t>& data, std::uint64_t end) {
+std::vector<std::uint64_t> spmTimes(std::int32_t interval, HeartbeatSituation situation,
+                                    const std::vector<std::uint64_t>& data, std::uint64_t end) {
   Heartbeat heartbeat(0);
   setHeartbeatInterval(heartbeat, interval, 100);
   std::vector<std::uint64_t> times;
@@ -153,7 +157,8 @@ TEST(StreamIdentifiers, InUseAtACrashAreInQuarantineAtEveryLaterStart) {
   start(900);
   VyrUidTable crashed = start(1000);
   ASSERT_EQ(vyr_uid_add(crashed, 0x1234, 1500, true, 1000), UidResult::done);
-  EXPECT_EQ(readFile("/dev/shm/ids_0007"), harness::fromHex("B9555555 01000000  0000000000803F40 0100 3412 00000000"));
+  EXPECT_EQ(readFile("/dev/shm/ids_0007"),
+            harness::fromHex("B9555555 01000000  0000000000803F40 0100 3412 00000000"));
 
   start(2000);
   VyrUidTable later = start(2001);
@@ -165,7 +170,11 @@ TEST(StreamIdentifiers, InUseAtACrashAreInQuarantineAtEveryLaterStart) {
 
 TEST(StreamIdentifiers, OnlySoundFilesAreTaken) {
   const Bytes record = harness::fromHex("0000000000803F40 0100 3412 00000000");
-  const std::pair<Bytes, int> cases[] = {{"", -1}, {harness::fromHex("B8555555"), -1}, {harness::fromHex("B9555555"), 0}, {harness::fromHex("B9555555 00000100"), -1}, {harness::fromHex("B9555555 03000000") + record + "cut", 1}};
+  const std::pair<Bytes, int> cases[] = {{"", -1},
+                                         {harness::fromHex("B8555555"), -1},
+                                         {harness::fromHex("B9555555"), 0},
+                                         {harness::fromHex("B9555555 00000100"), -1},
+                                         {harness::fromHex("B9555555 03000000") + record + "cut", 1}};
   for (const auto& [bytes, records] : cases) {
     writeFile("/dev/shm/odd_0007", bytes);
     VyrUidTable table;
@@ -175,7 +184,8 @@ TEST(StreamIdentifiers, OnlySoundFilesAreTaken) {
 
 TEST(StreamIdentifiers, StopAfterCloseKeepsTheQuarantineOfTheClose) {
   const harness::BridgedNetwork network(2);
-  rig::Transmitter transmitter(network[0], rig::defaultConfig(), {"STREAMIDMANAGEMENTPATH=/dev/shm", "FIXEDREPAIRPORT=4000"});
+  rig::Transmitter transmitter(network[0], rig::defaultConfig(),
+                               {"STREAMIDMANAGEMENTPATH=/dev/shm", "FIXEDREPAIRPORT=4000"});
   const rig::Topic closed = transmitter.topic(rig::topicTo({rig::Group, 5000}));
   transmitter.topic(rig::topicTo({rig::Group, 5000}));
   ASSERT_EQ(closed.close(60000), 0);
