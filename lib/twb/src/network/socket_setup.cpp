@@ -178,6 +178,10 @@ bool bindSinglePort(const Setup& setup, const RecvSocketSettings& settings, int 
 }
 
 bool setUpReceiveSide(const Setup& setup, const RecvSocketSettings& settings, int family) {
+  // The receive must see each packet's group: IPV6_MULTICAST_ALL does nothing for a raw socket.
+  if (family == AF_INET6 && settings.carrier == Carrier::rawIp &&
+      !setOption(setup.socket.ipv6.descriptor, IPPROTO_IPV6, IPV6_RECVPKTINFO, 1))
+    return setup.failed("setsockopt (IPV6_RECVPKTINFO) failed with");
   if (settings.multicast) {
     if (!setMulticastLoop(setup, family, settings.multicastLoop)) return false;
     if (!setOption(setup.socket.side(family).descriptor, SOL_SOCKET, SO_REUSEADDR, 1))

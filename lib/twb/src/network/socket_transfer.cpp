@@ -2,6 +2,7 @@
 #include <poll.h>
 
 #include <array>
+#include <cstring>
 #include <memory_resource>
 #include <thread>
 #include <vector>
@@ -98,13 +99,39 @@ struct Target {
   std::size_t size;
 };
 
+bool isForThisSocket(int descriptor, const in6_pktinfo& arrival) {
+  if (!IN6_IS_ADDR_MULTICAST(&arrival.ipi6_addr)) return true;
+  const SocketAddress group(VyrAddr::of(&arrival.ipi6_addr, ipv6Length), 0);
+  group_filter membership{};
+  membership.gf_interface = arrival.ipi6_ifindex;
+  std::memcpy(&membership.gf_group, &group.ipv6, sizeof group.ipv6);
+  socklen_t length = sizeof membership;
+  return getsockopt(descriptor, IPPROTO_IPV6, MCAST_MSFILTER, &membership, &length) == 0 ||
+         errno != EADDRNOTAVAIL;
+}
+
+// A raw IPv6 socket hears the groups of the whole host, whatever its options say. A packet for one that it
+// has not joined itself counts as empty.
+ssize_t receiveRawIpv6(int descriptor, const Target& target) {
+  alignas(cmsghdr) std::array<char, CMSG_SPACE(sizeof(in6_pktinfo))> control;
+  iovec area{target.buffer, target.size};
+  msghdr message{&target.source.any, sizeof target.source.ipv6, &area, 1, control.data(), control.size(), 0};
+  const ssize_t length = recvmsg(descriptor, &message, MSG_DONTWAIT);
+  const cmsghdr* note = length > 0 ? CMSG_FIRSTHDR(&message) : nullptr;
+  if (note == nullptr || note->cmsg_type != IPV6_PKTINFO) return length;
+  in6_pktinfo arrival;
+  std::memcpy(&arrival, CMSG_DATA(note), sizeof arrival);
+  return isForThisSocket(descriptor, arrival) ? length : 0;
+}
+
 // The length, 0 when no packet is there, or an errno value negated.
-int vyr_recvfrom(int descriptor, const Target& target) {
+int vyr_recvfrom(int descriptor, bool rawIpv6, const Target& target) {
   const FunctionTrace trace(componentCommunications, traceRecvFrom);
   target.source = {};
   socklen_t addressLength = sizeof target.source.ipv6;
-  const ssize_t length =
-      recvfrom(descriptor, target.buffer, target.size, MSG_DONTWAIT, &target.source.any, &addressLength);
+  const ssize_t length = rawIpv6 ? receiveRawIpv6(descriptor, target)
+                                 : recvfrom(descriptor, target.buffer, target.size, MSG_DONTWAIT,
+                                            &target.source.any, &addressLength);
   if (length < 0) return errno == EAGAIN || errno == EINTR ? 0 : -errno;
   if (length > 0) tracePacket(segmentReceived, target.buffer, static_cast<std::size_t>(length));
   return static_cast<int>(length);
@@ -124,7 +151,7 @@ void lookForPacket(VyrSocket& socket, const Target& target, const char* operatio
     const Descriptor& descriptor = socket.side(family).descriptor;
     if (!descriptor) continue;
     count(socket.receiveCalls);
-    const int result = vyr_recvfrom(descriptor.get(), target);
+    const int result = vyr_recvfrom(descriptor.get(), ipv6 && socket.carrier == Carrier::rawIp, target);
     if (result > 0) {
       const bool turnIsOver = ++socket.packetsReceived % packetsInATurn == 0;
       socket.ipv6First = ipv6 != turnIsOver;

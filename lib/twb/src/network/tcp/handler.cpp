@@ -303,6 +303,10 @@ void closeBrokenConnections(VyrTcpHandler& handler) {
 
 // ---- For the owner ----
 
+VyrTcpHandler::~VyrTcpHandler() {
+  for (const auto& [number, connection] : established) shutDown(*connection);
+}
+
 bool vyrCreateTcpSocket(VyrSocket& socket, TcpSettings settings, NetworkError& error) {
   const auto handler = std::make_shared<VyrTcpHandler>();
   handler->settings = std::move(settings);

@@ -18,6 +18,8 @@ namespace kx::twb {
 
 // One thread at a time polls. It alone listens, connects, notifies and closes; the others only read.
 struct VyrTcpHandler {
+  ~VyrTcpHandler();  // shuts down what is still established
+
   struct WaitingRequest {
     TcpRequest request;
     Deadline notBefore;
