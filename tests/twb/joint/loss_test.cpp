@@ -117,6 +117,7 @@ TEST(JointLoss, OfAGapThatAKilledTransmitterLeaves) {
   EXPECT_EQ(inbox.events.packetsLost(), 2);
   EXPECT_TRUE(areWholeAndInOrder(inbox.data()));
 
+  network.wire().setRule(nullptr);
   RemoteTransmitter successor(network[0]);
   successor.submit(20, 30);
   EXPECT_TRUE(inbox.waitFor(28));

@@ -53,13 +53,13 @@ TEST_P(SlowAcknowledger, SuspendsTheTransmitterAndLosesNothing) {
   Inbox inbox(receiver, [](vyrRxTopicParameters& topic) { topic.reliability_level = GetParam(); });
   inbox.gate.close();
 
-  Transmitter transmitter(&network[0], Unicast);
+  Transmitter transmitter(&network[0], Unicast, {"HISTORYTRIMMINGINTERVALMILLI=5"});
   Outlet outlet(transmitter, [](vyrTxTopicParameters& topic) {
     acknowledged(topic);
     topic.history_size_packets = 500;
   });
   const Series series =
-      ofOneSize(PacketBudget * 2 / 5, 3500);  // three pieces each: more than the receiver holds
+      ofOneSize(PacketBudget / 2, 3500);  // three pieces each: more than the receiver holds
   outlet.submit(series);
   EXPECT_TRUE(receiver.events.waitFor(VYR_MEMORY_ALERT_ON));
   EXPECT_TRUE(outlet.events.waitFor(VYR_ACK_TIMEOUT_ALERT_ON));

@@ -178,11 +178,12 @@ TEST_P(Segment, CarriesEverySizeToItsReaders) {
 }
 
 TEST(JointRun, ReaderThatTheWriterHasOverrunLosesNothing) {
+  constexpr int DefaultRingSize = 4 << 20;
   Network network(1);
   RemoteReceiver reader(network[0], SharedMemory);
   Transmitter transmitter(&network[0], SharedMemory);
   Outlet outlet(transmitter);
-  const Series series = ofOneSize(3000);
+  const Series series = ofOneSize(DefaultRingSize / AloneInAPacket + 500);
   outlet.submit(series[0]);
   ASSERT_EQ(reader.account(1).delivered, 1);
 
