@@ -2,7 +2,69 @@
 // None of these exists yet, so each function here refuses.
 #pragma once
 
+#include <memory>
+#include <span>
+#include <string>
+
 #include "lib/twb/src/foundation/operation.h"
+
+// ---- For the receiver ----
+//
+// The three functions that create refuse, so neither a selector nor a retrieval comes to exist. What they
+// create is freed by its last holder.
+
+struct vyrMessageProperty;
+struct vyrMsgSelector;
+struct vyrRxTopicParameters;
+
+namespace kx::twb::rx {
+
+struct VyrRxInstance;
+struct vyrRxTopic;
+struct SelectorInfoRec;
+struct twbDurableSubscription;
+struct twbLateJoin;
+
+inline std::shared_ptr<SelectorInfoRec> MsgSelCreate(const vyrMsgSelector&, std::string& reason) {
+  reason = "Message selectors are not supported";
+  return nullptr;
+}
+inline bool MsgSelEvaluate(SelectorInfoRec&, std::span<const vyrMessageProperty>) {
+  return false;
+}
+
+// Both creators take the callbacks of the parameters over, and put their own in their place. The stops give
+// false while the retrieval is still at work.
+inline std::shared_ptr<twbDurableSubscription> twb_ds_create(VyrRxInstance&, vyrRxTopic&,
+                                                             vyrRxTopicParameters&, bool /*queued*/,
+                                                             int* error) {
+  setError(error, VYR_ERR_BAD_PARAMETER);
+  return nullptr;
+}
+inline bool twb_ds_start(twbDurableSubscription&) {
+  return false;
+}
+inline bool twb_ds_stop(twbDurableSubscription&, std::int32_t /*timeoutMilli*/) {
+  return true;
+}
+inline void twb_ds_update_position(twbDurableSubscription&, std::uint64_t /*stream*/,
+                                   std::uint64_t /*message*/) {}
+
+inline std::shared_ptr<twbLateJoin> twb_mslj_create(VyrRxInstance&, vyrRxTopic&, vyrRxTopicParameters&,
+                                                    bool /*queued*/, int* error) {
+  setError(error, VYR_ERR_BAD_PARAMETER);
+  return nullptr;
+}
+inline bool twb_mslj_start(twbLateJoin&) {
+  return false;
+}
+inline bool twb_mslj_stop(twbLateJoin&, std::int32_t /*timeoutMilli*/) {
+  return true;
+}
+
+}  // namespace kx::twb::rx
+
+// ---- For both ----
 
 namespace kx::twb {
 
