@@ -133,9 +133,11 @@ bool deliverBatch(const Parse& parse, const PayloadHead& head, BufferHold buffer
 
 // ---- Pieces ----
 
-// With the stream lock. The pieces that a message lacks may have come and wait for their delivery.
-bool mayJudgeByTrail(const vyrRxStream& stream) {
-  return stream.counters.stored.total() == stream.counters.delivered.total();
+// With the stream lock. The pieces that a message lacks may have come and wait for their delivery, and a hole
+// that is not yet counted as lost may still be filled. Without the message, nothing would tell of its loss.
+bool isHopeless(const Reassembly& unfinished, const vyrRxStream& stream, std::int64_t slack) {
+  const bool packetsWait = stream.counters.stored.total() != stream.counters.delivered.total();
+  return !packetsWait && unfinished.isBehind(earlierOf(stream.trail, stream.window.first()), slack);
 }
 
 void discardOthers(const Parse& parse, const Piece& piece) {
@@ -147,9 +149,8 @@ void discardOthers(const Parse& parse, const Piece& piece) {
   if (std::ranges::none_of(stream.fragments, isOther)) return;
 
   const StreamHold hold(stream.lock);
-  if (!mayJudgeByTrail(stream)) return;
   discardUnfinished(parse.instance, stream, [&](const Reassembly& unfinished) {
-    return isOther(unfinished) && unfinished.isBehind(stream.trail, slackAtNextPiece);
+    return isOther(unfinished) && isHopeless(unfinished, stream, slackAtNextPiece);
   });
 }
 
@@ -213,9 +214,8 @@ void sweepUnfinishedMessages(VyrRxInstance& instance, vyrRxStream& stream) {
   const OperationHold operation(instance, *stream.topic, 0, TopicOwner::sweep);
   if (!operation) return;
   const StreamHold hold(stream.lock);
-  if (!mayJudgeByTrail(stream)) return;
   discardUnfinished(instance, stream, [&](const Reassembly& unfinished) {
-    return unfinished.expiry < instance.clock && unfinished.isBehind(stream.trail, slackAtSweep);
+    return unfinished.expiry < instance.clock && isHopeless(unfinished, stream, slackAtSweep);
   });
 }
 
