@@ -92,6 +92,7 @@ TEST(JointLoss, OfWhatAPausedReceiverHasMissed) {
   receiver.pause();
   outlet.submit(ofOneSize(sent - 1, AloneInAPacket, 1));
   EXPECT_TRUE(eventually([&] { return outlet.statistics().txw_trail > sent - history; }));
+  EXPECT_TRUE(network.wire().waitFor(Type::odata, sent));
   receiver.resume();
 
   const RemoteReceiver::Account account = receiver.account(sent);

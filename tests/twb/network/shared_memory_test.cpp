@@ -118,8 +118,13 @@ const harness::Role endlessWriter("endless writer", [](const Arguments& argument
 
 const harness::Role lockHolder("lock holder", [](const Arguments& arguments) {
   const Region region = writerOf(settingsFrom(arguments));
-  pthread_mutex_lock(arguments.at(2) == "writer" ? &region->locks().writer.mutex
-                                                 : &region->locks().readers[0].mutex);
+  if (arguments.at(2) == "writer") {
+    // As far as a write gets before it publishes its packet.
+    pthread_mutex_lock(&region->locks().writer.mutex);
+    std::memcpy(region->at(region->header().writeOffset.fetch_add(8)), "\4\0\0\0half", 8);
+  } else {
+    pthread_mutex_lock(&region->locks().readers[0].mutex);
+  }
   harness::say("holding");
   harness::hear();
   return 1;
@@ -208,6 +213,13 @@ TEST(SharedMemory, AReaderThatFallsBehindLosesPacketsButGetsNoneAltered) {
       }
     }
   }
+}
+
+TEST(SharedMemory, ARingThatItsSlotsFillExactlyGivesUpOneSlotAtATime) {
+  const Region writer = writerOf(multicast), reader = readerOf(multicast);
+  for (std::uint64_t number = 1; number <= 7; ++number)
+    ASSERT_TRUE(write(writer, numberedMessage(number, smallestRing / 4 - 4)));
+  for (std::uint64_t number = 5; number <= 7; ++number) EXPECT_EQ(harness::numberOf(read(reader)), number);
 }
 
 TEST(SharedMemory, NineReadersInProcessesOfTheirOwnGetARisingSelection) {

@@ -53,6 +53,23 @@ TEST(Closing, SendsWhatWasAcceptedAndThenTheFinalLead) {
   }
 }
 
+TEST(Closing, BeforeTheFirstPassDoesNotBeginTheStreamWithItsEnd) {
+  const BridgedNetwork network(2);
+  ScriptedPeer peer(network[1], Carrier::udp, {Group, 5000});
+  Transmitter transmitter(network[0], smallConfig(), {SmallPendingQueue});
+  {
+    // The FireOut thread is held up at another topic.
+    tx::Sender& other = transmitter.topic(topicTo({Group, 5001})).inside().sender;
+    const std::lock_guard hold(other.lock);
+    ASSERT_TRUE(eventually([&] { return other.fireOutWaits.load(); }));
+    const Topic topic = transmitter.topic(topicTo({Group, 5000}));
+    ASSERT_EQ(topic.submit("the only one"), 0);
+    ASSERT_EQ(topic.close(60000), 0);
+  }
+  EXPECT_EQ(peer.next([](const Packet& packet) { return packet.has(OptionType::fin); }).value().lead, 1u);
+  EXPECT_EQ(peer.messages(1).at(0).data, "the only one");
+}
+
 TEST(Closing, EndsTheWaitForRoomWhichOthersNeedNotShare) {
   const BridgedNetwork network(2);
   Transmitter transmitter(network[0], slowConfig(), {SmallPendingQueue});

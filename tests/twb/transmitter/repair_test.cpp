@@ -30,6 +30,12 @@ std::vector<std::uint32_t> repairsFor(ScriptedPeer& peer, const std::vector<std:
   return repaired;
 }
 
+// A pass that is under way may send a repair ahead of its NCF.
+Packet firstHeard(ScriptedPeer& peer, Type type) {
+  const auto heard = std::ranges::find(peer.heard(), type, &Packet::type);
+  return heard != peer.heard().end() ? *heard : peer.next(type).value();
+}
+
 TEST(Repair, AnswersWithTheSamePacketsAlsoAcrossZero) {
   const BridgedNetwork network(2);
   for (const Carrier carrier : {Carrier::udp, Carrier::rawIp}) {
@@ -43,11 +49,11 @@ TEST(Repair, AnswersWithTheSamePacketsAlsoAcrossZero) {
     ASSERT_TRUE(peer.next(Type::odata, Last));
 
     peer.send(peer.nak({First}));
-    const Packet single = peer.next(Type::ncf).value();
+    const Packet single = firstHeard(peer, Type::ncf);
     EXPECT_TRUE(single.sequence == First && single.optionsByte == 0 && single.source == network[0].ipv4() &&
                 single.group == Group);
     original.type = Type::rdata;
-    EXPECT_EQ(encode(peer.next(Type::rdata).value(), carrier), encode(original, carrier));
+    EXPECT_EQ(encode(firstHeard(peer, Type::rdata), carrier), encode(original, carrier));
 
     std::vector<std::uint32_t> list(63);
     std::iota(list.begin(), list.end(), First + 1);
@@ -96,6 +102,7 @@ TEST(Repair, OfAnMbuTopicGoesToWhoAskedOrToAll) {
     asking.send(asking.nak({1}));
     asking.send(byAddress);
     ASSERT_TRUE(asking.next(Type::rdata, 1) && asking.next(Type::rdata, 2));
+    ASSERT_TRUE(eventually([&] { return topic.inside().history.confirmationsQueued == 0; }));
     topic.sendPackets(1);
     ASSERT_TRUE(silent.next(Type::odata, 3));
     EXPECT_EQ(std::ranges::count(silent.heard(), Type::rdata, &Packet::type), 2 * policy);

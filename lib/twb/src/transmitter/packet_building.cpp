@@ -198,7 +198,11 @@ PacketLayout BuildSpmPacket(vyrTxTopic& topic) {
     sender.checkpoints.clear();
   }
   writeFastAckAndJoin(b, options);
-  if (!topic.accepting) options.begin(PGM_OPT_FIN);
+  // Receivers refuse a stream that begins with its end, and would miss the messages behind this SPM.
+  if (!topic.accepting && sender.spmSequence == 1)
+    topic.heartbeat.spmDue = true;
+  else if (!topic.accepting)
+    options.begin(PGM_OPT_FIN);
   writeDescription(b, options, PacketType::spm, takeAckRequest(topic), topic.inHandshake());
   options.finish();
   sender.spm.resize(b.out.position());
