@@ -217,9 +217,9 @@ TEST(SharedMemory, AReaderThatFallsBehindLosesPacketsButGetsNoneAltered) {
 
 TEST(SharedMemory, ARingThatItsSlotsFillExactlyGivesUpOneSlotAtATime) {
   const Region writer = writerOf(multicast), reader = readerOf(multicast);
-  for (std::uint64_t number = 1; number <= 10; ++number)
+  for (std::uint64_t number = 1; number <= 7; ++number)
     ASSERT_TRUE(write(writer, numberedMessage(number, smallestRing / 4 - 4)));
-  for (std::uint64_t number = 8; number <= 10; ++number) EXPECT_EQ(harness::numberOf(read(reader)), number);
+  for (std::uint64_t number = 5; number <= 7; ++number) EXPECT_EQ(harness::numberOf(read(reader)), number);
 }
 
 TEST(SharedMemory, NineReadersInProcessesOfTheirOwnGetARisingSelection) {

@@ -167,7 +167,44 @@ TEST_F(Scripted, IsAnsweredAtItsLinkLocalAddress) {
   EXPECT_EQ(from.next(Type::nak).value().source, network[0].linkLocal());
 }
 
+TEST_F(Scripted, IsAnsweredByTheProtocolOfTheInterfaceThatItUses) {
+  vyrNetworkIf interfaces[] = {{{VYR_API_VERSION, VYR_STRUCT_MARKER}, 7, VYR_TCP, HostInterface, 0},
+                               {{VYR_API_VERSION, VYR_STRUCT_MARKER}, 8, VYR_PGM_UDP, HostInterface, 0}};
+  config.networkInterfaces = interfaces;
+  config.networkInterfacesLength = 2;
+  listenForUnicast(VYR_MULTI_PROTOCOL);
+  ports.push_back(defaults<vyrPort>(VYR_STRUCT_PORT));
+  ports[0].primary_if_id = 7;
+  ports[1].primary_if_id = 8;
+  ports[1].port_number = Group.port;
+  start();
+  Inbox& inbox = subscribe("t");
+  ScriptedSender overTcp = sender("t", ownAddress(), Carrier::tcp), overUdp = sender("t");
+  for (ScriptedSender* from : {&overTcp, &overUdp}) {
+    sendPackets(*from, 3, {2});
+    from->repair(from->next(Type::nak).value());
+  }
+  EXPECT_EQ(inbox.messages(6).size(), 6u);
+}
+
 // ---- Holding NAKs back ----
+
+TEST_F(Scripted, IsAskedNoFasterThanTheLimitAndTheRateRaisesItsAlert) {
+  start({"MAXREPAIRREQUESTRATE=200", "NACKALERTRATEHIGH=50", "NACKALERTRATELOW=10",
+         "NACKRETRYINTERVALMILLI=2000"});
+  subscribe("t");
+  ScriptedSender from = sender("t");
+  sendPackets(from, 1);
+  for (int count = 0; count < 400; ++count) from.batch({"lost"});
+  const auto begun = Clock::now();
+  from.send(from.spm());
+  ASSERT_TRUE(from.next([&](const Packet& nak) { return nak.requested().back() == from.lead; }));
+  EXPECT_GT(Clock::now() - begun, std::chrono::seconds(1));
+  EXPECT_GT(instanceEvents.event(VYR_NACK_ALERT_ON).word(), 50);
+  from.trail = from.lead + 1;
+  from.send(from.spm());
+  EXPECT_LT(instanceEvents.event(VYR_NACK_ALERT_OFF).word(), 10);
+}
 
 TEST_F(Scripted, IsNotAskedForWhatAnNcfOrAnotherReceiverHasNamed) {
   start({"NACKRETRYINTERVALMILLI=2000"});
@@ -290,6 +327,18 @@ TEST_F(Scripted, TwoPrimariesDeliverEachMessageOnceHoweverTheyPackIt) {
   two.send({ofTwo[1], two.batch({"b", "c"})});
   EXPECT_EQ(inbox.messages(3), (Texts{"in pieces", "b", "c"}));
   EXPECT_EQ(inbox.numbers(), (std::vector<std::uint64_t>{1, 2, 3}));
+}
+
+TEST_F(Scripted, TopicWithAGoBackTimeDeliversDuplicatesToo) {
+  start();
+  Inbox& inbox = subscribe("t", [](auto& topic) { failover(topic), topic.goback_time_milli = 100; });
+  ScriptedSender one = sender("t"), two = sender("t");
+  for (ScriptedSender* from : {&one, &two}) {
+    asFailover(*from, mode::Primary);
+    sendPackets(*from, 2);
+    inbox.messages(from == &one ? 2 : 4);
+  }
+  EXPECT_EQ(inbox.numbers(), (std::vector<std::uint64_t>{1, 2, 1, 2}));
 }
 
 // ---- Streams that are refused or ended ----

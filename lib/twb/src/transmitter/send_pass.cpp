@@ -183,6 +183,8 @@ NextPass fireout_send_packets(vyrTxTopic& topic, FireOutThread& thread, DueEvent
   if (topic.destinations.changesWaiting) {
     update_dest_list(topic, now, events);
     topic.heartbeat.spmDue = true;
+    // The application hears of a new destination before that can answer, and so raise an event of its own.
+    if (!events.empty()) return NextPass::atOnce;
   }
   if (topic.destinations.tcpCount > 0) cip_send_pending(topic);
 

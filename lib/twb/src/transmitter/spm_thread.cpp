@@ -24,9 +24,9 @@ std::int64_t lookAtTopics(VyrTxInstance& instance) {
     DueEvents events;
     const SpmNeed need = spmStep(topic, vyr_tx_clock_ms(instance), events);
     sleep = std::min(sleep, need.lookAgainWithin);
+    raiseEvents(topic, events);  // ahead of those that the answers to the SPM raise
     if (need.now) topic.heartbeat.spmDue = true;
     if (topic.heartbeat.spmDue) schedule_tx_topic_fireout(topic);
-    raiseEvents(topic, events);
   });
   return sleep;
 }
