@@ -8,6 +8,7 @@
 
 #include "platform/groupclock/group_clock_service.h"
 #include "platform/sockets/bsd_sockets.h"
+#include "platform/sockets/link_libraries.h"
 
 namespace kx {
 namespace {
@@ -28,7 +29,9 @@ std::span<const LibraryFunction> groupClockFunctions() {
 Registry& builtInLibraries() {
   static auto& registry = *new Registry{{"wsock32", bsdSocketFunctions()},
                                         {"ws2_32", bsdSocketFunctions()},
-                                        {groupClockLibraryName, groupClockFunctions()}};
+                                        {groupClockLibraryName, groupClockFunctions()},
+                                        {"netapi32", netbiosFunctions()},
+                                        {"wcpic32", cpicFunctions()}};
   return registry;
 }
 
