@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 
+#include "platform/groupclock/group_clock_service.h"
 #include "platform/sockets/bsd_sockets.h"
 #include "platform/sockets/link_libraries.h"
 
@@ -16,10 +17,19 @@ using Registry = std::map<std::string, std::span<const LibraryFunction>, std::le
 
 constinit std::mutex registryLock;
 
+std::span<const LibraryFunction> groupClockFunctions() {
+  static const LibraryFunction functions[] = {{"OpenDWT", reinterpret_cast<void*>(OpenDWT)},
+                                              {"CloseDWT", reinterpret_cast<void*>(CloseDWT)},
+                                              {"ReadDWTx", reinterpret_cast<void*>(ReadDWTx)},
+                                              {"GetDWTerrstr", reinterpret_cast<void*>(GetDWTerrstr)}};
+  return functions;
+}
+
 // Kept until the process ends: other threads may still load then.
 Registry& builtInLibraries() {
   static auto& registry = *new Registry{{"wsock32", bsdSocketFunctions()},
                                         {"ws2_32", bsdSocketFunctions()},
+                                        {groupClockLibraryName, groupClockFunctions()},
                                         {"netapi32", netbiosFunctions()},
                                         {"wcpic32", cpicFunctions()}};
   return registry;
