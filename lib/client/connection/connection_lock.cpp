@@ -227,7 +227,8 @@ RKXC* rccLockConnection(Work* work, std::int32_t hconn, std::uint32_t requiremen
 
 void rccReleaseConnection(Work* work, RKXC* connection, LookupEntry* token) {
   if (connection == nullptr || (work->Flags & workReconnecting) != 0) return;
-  if (work->CurrentConnection == connection) work->CurrentConnection = nullptr;
+  const bool staysHeld = connection->Owner == work && connection->UseCount > 1;  // by an outer verb
+  if (work->CurrentConnection == connection && !staysHeld) work->CurrentConnection = nullptr;
   if (connection->Owner == work) {
     if (token != nullptr) --connection->TableHolds;
     endHold(work, connection);

@@ -12,8 +12,8 @@ void notSupported(std::int32_t* compCode, std::int32_t* reason) {
 }  // namespace
 
 // Consumers need a shared socket; until there is one, nobody can register or start any.
-void rpqKXCB(Work*, RKXC*, std::int32_t, KXCBD*, std::int32_t, KXMD*, KXGMO*, std::int32_t* compCode,
-             std::int32_t* reason) {
+void rpqKXCB(Work*, RKXC*, std::int32_t, KXCBD*, const std::int32_t*, std::int32_t, KXMD*, KXGMO*,
+             std::int32_t* compCode, std::int32_t* reason) {
   notSupported(compCode, reason);
 }
 

@@ -13,8 +13,8 @@ struct RKXC;
 struct RMOH;
 struct Work;
 
-void rpqKXCB(Work* work, RKXC* connection, std::int32_t operation, KXCBD* cbd, std::int32_t hobj, KXMD* md,
-             KXGMO* gmo, std::int32_t* compCode, std::int32_t* reason);
+void rpqKXCB(Work* work, RKXC* connection, std::int32_t operation, KXCBD* cbd, const std::int32_t* extension,
+             std::int32_t hobj, KXMD* md, KXGMO* gmo, std::int32_t* compCode, std::int32_t* reason);
 // May give the connection lock up and take it again through the token.
 void rpqKXCTL(Work* work, RKXC* connection, LookupEntry** token, std::int32_t operation, KXCTLO* ctlo,
               std::int32_t* compCode, std::int32_t* reason);

@@ -49,7 +49,13 @@ void rpqClose(Work* work, RMOH* object, std::int32_t closeOptions, std::int32_t*
   rcafCallQMgr(work, work->CurrentConnection, nullptr, request, compCode, reason);
   if (*compCode == KXCC_FAILED) return;
   rpqDeleteProxyQueue(work, rccExchangeProxyQueue(work->CurrentConnection, object, nullptr));
-  rccDeleteObjectHandle(work->CurrentConnection, object, compCode, reason);
+  std::int32_t deletion = KXCC_OK, why = KXRC_NONE;  // apart, since the queue manager may have warned
+  rccDeleteObjectHandle(work->CurrentConnection, object, &deletion, &why);
+  if (deletion == KXCC_FAILED) {
+    *compCode = deletion;
+    *reason = why;
+    return;
+  }
   if ((object->Flags & objectLogicallyDeleted) == 0) freeObjectHandle(object);
 }
 

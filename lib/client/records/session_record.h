@@ -77,6 +77,7 @@ struct RSES {
   const KXSCO* TlsOptions = nullptr;
   std::int32_t SSLResetCount = 0;  // bytes after which the secret key is renewed, 0 = never
   std::uint32_t DirectKeyReset = 1;
+  std::uint32_t ResetPending = 0;  // shared; cleared when the partner has renewed the key
   CompressionSlot Compression[2];
   MutexHandle CompressionLock = nullptr;   // guards the state of the compressor
   CompressionState* Compressor = nullptr;  // from the first compressed segment on

@@ -88,7 +88,7 @@ void traceEnd(const VerbFrame& verb, const KXHCONN* hconn) {
 
 }  // namespace
 
-void rreqKXDISC(KXHCONN* hconn, std::int32_t* compCode, std::int32_t* reason) {
+void rreqKXDISC(KXHCONN* hconn, void*, std::int32_t* compCode, std::int32_t* reason) {
   VerbFrame verb{disconnectVerb, compCode, reason};
   if (!enterVerb(verb)) return;
   lock(verb, hconn);

@@ -161,7 +161,7 @@ void traceEnd(const VerbFrame& verb, const Put1Arguments& put) {
 
 // ---- The verbs ----
 
-void rreqKXPUT(KXHCONN hconn, KXHOBJ hobj, KXMD* md, KXPMO* pmo, std::int32_t length, const void* data,
+void rreqKXPUT(KXHCONN hconn, KXHOBJ hobj, KXMD* md, KXPMO* pmo, std::int32_t length, const void* data, void*,
                std::int32_t* compCode, std::int32_t* reason) {
   VerbFrame verb{putVerb, compCode, reason};
   if (!enterVerb(verb)) return;
@@ -179,7 +179,7 @@ void rreqKXPUT(KXHCONN hconn, KXHOBJ hobj, KXMD* md, KXPMO* pmo, std::int32_t le
   if (traceIsOn()) traceEnd(verb, arguments);
 }
 
-void rreqKXPUT1(KXHCONN hconn, KXOD* od, KXMD* md, KXPMO* pmo, std::int32_t length, const void* data,
+void rreqKXPUT1(KXHCONN hconn, KXOD* od, KXMD* md, KXPMO* pmo, std::int32_t length, const void* data, void*,
                 std::int32_t* compCode, std::int32_t* reason) {
   VerbFrame verb{put1Verb, compCode, reason};
   if (!enterVerb(verb)) return;

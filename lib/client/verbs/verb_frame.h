@@ -21,6 +21,7 @@
 #include <optional>
 
 #include "lib/client/connection/connection_lock.h"
+#include "lib/client/connection/exit_context.h"
 #include "lib/client/flows/exchange_engine.h"
 #include "lib/client/records/connection_record.h"
 #include "platform/channel/thread_work_area.h"
@@ -47,6 +48,7 @@ struct VerbFrame {
   Work* work = nullptr;
   RKXC* connection = nullptr;  // held, also when the lock came with a failure
   LookupEntry* token = nullptr;
+  ExitContext outer{};              // of the verb whose exit issues this one, and which goes on afterwards
   bool exitsRan = false;            // before the verb, so they run after it, too
   std::int32_t exchangeResult = 0;  // internal code of the last exchange; 0 after a wait for the connection
   std::optional<FunctionTrace> trace{};
@@ -151,7 +153,8 @@ std::array<std::uint32_t, 2> endOfMsgId(const KXMD* descriptor);
 // The name of the object that an open or a put one is about.
 void noteObjectName(const VerbFrame& verb, const KXOD& descriptor);
 
-// Ends the thread's environment when it has no connection left. Its next verb sets it up again.
+// Ends the thread's environment when it has no connection left and no other verb is in progress on it. Its
+// next verb sets it up again.
 void rreqReleaseWork(Work* work);
 
 }  // namespace kx

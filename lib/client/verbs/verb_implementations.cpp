@@ -1,7 +1,6 @@
 #include "lib/client/verbs/verb_implementations.h"
 
 #include "platform/threadmanager/thread_manager_verbs.h"
-#include "platform/utilities/unsupported_entries.h"
 
 namespace kx {
 
