@@ -36,6 +36,7 @@ Activity withdraw(RKXC* connection, Activity* activity) {
 void end(Work* work, RKXC* connection, Activity* activity) {
   SessionLock lock(connection);
   RSES* visited = withdraw(connection, activity).Visited;
+  if (!isAtWork(work, *connection)) work->pSess = nullptr;  // it may go at any time now
   if (visited == nullptr || --visited->Visitors > 0 || !visited->IsGivenUp) return;
   lock.release();
   rccReleaseSession(work, visited);
@@ -48,8 +49,7 @@ void end(Work* work, RKXC* connection, Activity* activity) {
 void beginVerbAtWork(Work* work, RKXC* connection) {
   Activity& verb = connection->Verb;
   if (verb.Thread == nullptr) verb = {.Thread = work, .FromUse = connection->UseCount};
-  if (!verb.IsVisit) return;
-  verb.IsVisit = false;  // an exit of a multicast verb, which goes on as any other from here
+  verb.IsVisit = false;  // a multicast verb whose exit issues another is at work from here on
 }
 
 void beginVerbOnVisit(Work* work, RKXC* connection, RSES* session) {
@@ -59,7 +59,9 @@ void beginVerbOnVisit(Work* work, RKXC* connection, RSES* session) {
 }
 
 bool isAtWork(const Work* work, const RKXC& connection) {
-  const auto isOwn = [work](const Activity& activity) { return activity.Thread == work && activity.isAtWork(); };
+  const auto isOwn = [work](const Activity& activity) {
+    return activity.Thread == work && activity.isAtWork();
+  };
   return isOwn(connection.Verb) || isOwn(connection.Turn);
 }
 
@@ -83,23 +85,28 @@ TurnScope::~TurnScope() {
 
 // ---- Waits ----
 
+bool mayWaitForReconnection(const Work* work) {
+  return (work->Flags & workReconnecting) == 0 && (work->ExitCallFlags & workInChannelExit) == 0;
+}
+
 RestScope::RestScope(Work* work, RKXC* connection) : work_(work), connection_(connection) {
+  if (!mayWaitForReconnection(work)) return;
   const SessionLock lock(connection);
   if (connection->Verb.Thread == work) verb_ = withdraw(connection, &connection->Verb);
   if (connection->Turn.Thread == work) turn_ = withdraw(connection, &connection->Turn);
 }
 
 RestScope::~RestScope() {
+  if (!mayWaitForReconnection(work_)) return;
   SessionLock lock(connection_);
-  const bool mayWait = (work_->Flags & workReconnecting) == 0;
-  for (ResultCode waited = rcOk; mayWait && waited == rcOk && isReconnecting(*connection_); lock.take()) {
+  for (ResultCode waited = rcOk; waited == rcOk && isReconnecting(*connection_); lock.take()) {
     lock.release();
     waited = xcsWaitThreadEvent(connection_->Reconnection.Ended, waitWithoutLimit);
   }
   if (verb_.Thread != nullptr) connection_->Verb = verb_;
   if (turn_.Thread != nullptr) connection_->Turn = turn_;
   // The wait fails only for a thread that ends the process.
-  work_->pSess = mayWait && isReconnecting(*connection_) ? nullptr : connection_->pSess;
+  work_->pSess = isReconnecting(*connection_) ? nullptr : connection_->pSess;
 }
 
 RSES* rccCurrentSession(const Work* work, RKXC* connection) {

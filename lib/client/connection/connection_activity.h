@@ -1,8 +1,8 @@
 // Who is at work on a connection.
 //
-// A connection is re-established only when it is at rest: every verb and every turn of a dispatcher that began
-// on the old session has ended, or only waits. Whoever comes later, or goes on after waiting, waits for the end
-// of the reconnection. So nobody at work sees handles or sessions change.
+// A connection is re-established only when it is at rest: every verb and every turn of a dispatcher that
+// began on the old session has ended, or only waits. Whoever comes later, or goes on after waiting, waits for
+// the end of the reconnection. So nobody at work sees handles or sessions change.
 //
 // Multicast needs no queue manager. Its verbs and turns only visit the session, which stays until they leave.
 #pragma once
@@ -43,6 +43,9 @@ class TurnScope {
 };
 
 // ---- Waits ----
+
+// The reconnect thread would wait for itself, and a channel exit is in the middle of its session's work.
+bool mayWaitForReconnection(const Work* work);
 
 // The thread's verb and turn only wait meanwhile; those that it begins inside count for themselves. The end
 // waits for a reconnection under way, and gives the thread the session anew.

@@ -101,7 +101,8 @@ bool translateContextHandle(VerbCall& call, KXPMO* options) {
 
 bool buildOptions(VerbCall& call, PutParts* put) {
   if (!translateContextHandle(call, &put->options)) return false;
-  put->options.Options = rcffCheckAsyncPut(call, put->records, &put->asynchronous) & ~KXPMO_MD_FOR_OUTPUT_ONLY;
+  put->options.Options =
+      rcffCheckAsyncPut(call, put->records, &put->asynchronous) & ~KXPMO_MD_FOR_OUTPUT_ONLY;
   if (call.failed()) return false;
 
   const auto count = static_cast<std::size_t>(put->records.Count);
@@ -219,7 +220,8 @@ void putFlow(VerbCall& call) {
   PutParts put;
   ObjectParts object;
   const bool isPut1 = call.verb.Type == requestPut1;
-  if (!measureMessage(call, &put) || (isPut1 && !CopyODForFlow(call, false, &object)) || !checkStructures(call))
+  if (!measureMessage(call, &put) || (isPut1 && !CopyODForFlow(call, false, &object)) ||
+      !checkStructures(call))
     return;
   if (hasMessageHandles(*call.verb.Pmo)) return putWithHandles(call, put, object);
   exchangePut(call, put, object, nullptr);

@@ -34,7 +34,8 @@ void rmpTrimPropBuffer(Work* work);
 // ---- Puts ----
 
 inline bool hasMessageHandles(const KXPMO& options) {
-  return options.Version >= 3 && (options.OriginalMsgHandle != KXHMSG_NONE || options.NewMsgHandle != KXHMSG_NONE);
+  return options.Version >= 3 &&
+         (options.OriginalMsgHandle != KXHMSG_NONE || options.NewMsgHandle != KXHMSG_NONE);
 }
 
 // Each merges the properties of the put's two handles, and gives the whole descriptor to send: the caller's,

@@ -127,7 +127,8 @@ PutBuffer rmpPreparePutProps(Work* work, RKXC* connection, const KXPMO& options,
   }
   writeRulesHeader(data, entries, descriptor);
   char* end = data + rulesHeaderLength(entries);
-  for (const PutBuffer& buffer : message) end = std::copy_n(static_cast<const char*>(buffer.Data), buffer.Length, end);
+  for (const PutBuffer& buffer : message)
+    end = std::copy_n(static_cast<const char*>(buffer.Data), buffer.Length, end);
   return {data, static_cast<std::int32_t>(length)};
 }
 

@@ -23,7 +23,8 @@ constexpr VerbKind toBufferVerb{.function = 650, .history = 0x17};
 
 bool isThreadKnown() {
   const ThreadControlBlock* thread = xihQueryThreadEntry2();
-  return thread != nullptr && thread->workArea != nullptr && (thread->workArea->Flags & workClientThread) != 0;
+  return thread != nullptr && thread->workArea != nullptr &&
+         (thread->workArea->Flags & workClientThread) != 0;
 }
 
 // False when the verb has failed. Only a thread that has issued other verbs may do without a connection.
@@ -44,7 +45,8 @@ bool begin(VerbFrame& verb, KXHCONN hconn, std::int32_t reasonOnUnknownThread = 
 template <typename Operation>
 void operate(VerbFrame& verb, const Operation& operation) {
   if (verb.connection == nullptr || isAvailable(verb))
-    catchExceptions(verb, [&] { operation(verb.connection != nullptr ? &verb.connection->MessageHandles : nullptr); });
+    catchExceptions(
+        verb, [&] { operation(verb.connection != nullptr ? &verb.connection->MessageHandles : nullptr); });
   noteEnd(verb);
 }
 
@@ -196,8 +198,8 @@ void rreqKXINQMP(KXHCONN hconn, KXHMSG handle, KXIMPO* options, KXCHARV* name, K
   }
 
   operate(verb, [&](HandleContext* handles) {
-    zstInquireMessageProperty(handles, handle, options, normalised, descriptor, type, valueLength, ccsid, value,
-                              dataLength, compCode, reason);
+    zstInquireMessageProperty(handles, handle, options, normalised, descriptor, type, valueLength, ccsid,
+                              value, dataLength, compCode, reason);
   });
 
   if (!traceIsOn()) return;
@@ -281,7 +283,8 @@ void rreqKXMHBUF(KXHCONN hconn, KXHMSG handle, KXMHBO* options, KXCHARV* name, K
   }
 
   operate(verb, [&](HandleContext* handles) {
-    zstPropertiesToKXRFH2(handles, handle, normalised, md, bufferLength, buffer, dataLength, compCode, reason);
+    zstPropertiesToKXRFH2(handles, handle, normalised, md, bufferLength, buffer, dataLength, compCode,
+                          reason);
   });
 
   if (!traceIsOn()) return;
