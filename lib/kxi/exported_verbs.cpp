@@ -11,9 +11,9 @@ void reqKXBEGIN(KXHCONN connection, KXBO* options, std::int32_t* compCode, std::
   kx::tmzstKXBEGIN(connection, options, compCode, reason);
 }
 
-void reqKXCB(KXHCONN connection, std::int32_t operation, KXCBD* callback, void*, KXHOBJ object,
-             KXMD* descriptor, KXGMO* options, std::int32_t* compCode, std::int32_t* reason) {
-  kx::tmzstKXCB(connection, operation, callback, object, descriptor, options, compCode, reason);
+void reqKXCB(KXHCONN connection, std::int32_t operation, KXCBD* callback, const std::int32_t* extension,
+             KXHOBJ object, KXMD* descriptor, KXGMO* options, std::int32_t* compCode, std::int32_t* reason) {
+  kx::tmzstKXCB(connection, operation, callback, extension, object, descriptor, options, compCode, reason);
 }
 
 void reqKXCLOSE(KXHCONN connection, KXHOBJ* object, std::int32_t options, std::int32_t* compCode,
@@ -30,8 +30,8 @@ void reqKXCTL(KXHCONN connection, std::int32_t operation, KXCTLO* options, std::
   kx::tmzstKXCTL(connection, operation, options, compCode, reason);
 }
 
-void reqKXDISC(KXHCONN* connection, void*, std::int32_t* compCode, std::int32_t* reason) {
-  kx::tmzstKXDISC(connection, compCode, reason);
+void reqKXDISC(KXHCONN* connection, void* unused, std::int32_t* compCode, std::int32_t* reason) {
+  kx::tmzstKXDISC(connection, unused, compCode, reason);
 }
 
 void reqKXGET(KXHCONN connection, KXHOBJ object, KXMD* descriptor, KXGMO* options, std::int32_t bufferLength,
@@ -54,13 +54,13 @@ void reqKXOPEN(KXHCONN connection, KXOD* descriptor, kx::LPOO* options, KXHOBJ* 
 }
 
 void reqKXPUT(KXHCONN connection, KXHOBJ object, KXMD* descriptor, KXPMO* options, std::int32_t length,
-              const void* data, void*, std::int32_t* compCode, std::int32_t* reason) {
-  kx::tmzstKXPUT(connection, object, descriptor, options, length, data, compCode, reason);
+              const void* data, void* unused, std::int32_t* compCode, std::int32_t* reason) {
+  kx::tmzstKXPUT(connection, object, descriptor, options, length, data, unused, compCode, reason);
 }
 
 void reqKXPUT1(KXHCONN connection, KXOD* object, KXMD* descriptor, KXPMO* options, std::int32_t length,
-               const void* data, void*, std::int32_t* compCode, std::int32_t* reason) {
-  kx::tmzstKXPUT1(connection, object, descriptor, options, length, data, compCode, reason);
+               const void* data, void* unused, std::int32_t* compCode, std::int32_t* reason) {
+  kx::tmzstKXPUT1(connection, object, descriptor, options, length, data, unused, compCode, reason);
 }
 
 void reqKXSET(KXHCONN connection, KXHOBJ object, std::int32_t selectorCount, const std::int32_t* selectors,
@@ -75,14 +75,14 @@ void reqKXSTAT(KXHCONN connection, std::int32_t type, KXSTS* status, std::int32_
   kx::tmzstKXSTAT(connection, type, status, compCode, reason);
 }
 
-void reqKXSUB(KXHCONN connection, void*, KXSD* descriptor, void*, KXHOBJ* object, KXHOBJ* subscription,
-              std::int32_t* compCode, std::int32_t* reason) {
-  kx::tmzstKXSUB(connection, descriptor, object, subscription, compCode, reason);
+void reqKXSUB(KXHCONN connection, void* unused1, KXSD* descriptor, void* unused2, KXHOBJ* object,
+              KXHOBJ* subscription, std::int32_t* compCode, std::int32_t* reason) {
+  kx::tmzstKXSUB(connection, unused1, descriptor, unused2, object, subscription, compCode, reason);
 }
 
-void reqKXSUBRQ(KXHCONN connection, KXHOBJ subscription, void*, std::int32_t action, KXSRO* options,
+void reqKXSUBRQ(KXHCONN connection, KXHOBJ subscription, void* unused, std::int32_t action, KXSRO* options,
                 std::int32_t* compCode, std::int32_t* reason) {
-  kx::tmzstKXSUBRQ(connection, subscription, action, options, compCode, reason);
+  kx::tmzstKXSUBRQ(connection, subscription, unused, action, options, compCode, reason);
 }
 
 void reqKXCRTMH(KXHCONN connection, KXCMHO* options, KXHMSG* message, std::int32_t* compCode,
@@ -127,16 +127,19 @@ void reqKXMHBUF(KXHCONN connection, KXHMSG message, KXMHBO* options, KXCHARV* na
 }
 
 // Whoever connects through the exports counts as an application.
+constexpr std::int32_t byApplication = 1;
 
 void reqKXCONN(const char* queueManager, KXHCONN* connection, std::int32_t* compCode, std::int32_t* reason,
-               std::int32_t, std::int32_t, std::int32_t, std::int32_t* queueManagerKind) {
-  kx::tmzstKXCONN(queueManager, connection, compCode, reason, true, queueManagerKind);
+               std::int32_t word1, std::int32_t word2, std::int32_t word3, std::int32_t* queueManagerKind) {
+  kx::tmzstKXCONN(queueManager, connection, compCode, reason, word1, byApplication, word2, word3,
+                  queueManagerKind);
 }
 
 void reqKXCONNX(const char* queueManager, KXCNO* options, KXHCONN* connection, std::int32_t* compCode,
-                std::int32_t* reason, std::int32_t, std::int32_t, std::int32_t,
+                std::int32_t* reason, std::int32_t word1, std::int32_t word2, std::int32_t word3,
                 std::int32_t* queueManagerKind) {
-  kx::tmzstKXCONNX(queueManager, options, connection, compCode, reason, true, queueManagerKind);
+  kx::tmzstKXCONNX(queueManager, options, connection, compCode, reason, word1, byApplication, word2, word3,
+                   queueManagerKind);
 }
 
 void reqKXCONNU(const char* queueManager, KXHCONN* connection, std::int32_t* compCode, std::int32_t* reason) {

@@ -17,8 +17,8 @@ extern "C" {
 
 void reqKXBACK(KXHCONN connection, std::int32_t* compCode, std::int32_t* reason);
 void reqKXBEGIN(KXHCONN connection, KXBO* options, std::int32_t* compCode, std::int32_t* reason);
-void reqKXCB(KXHCONN connection, std::int32_t operation, KXCBD* callback, void* unused, KXHOBJ object,
-             KXMD* descriptor, KXGMO* options, std::int32_t* compCode, std::int32_t* reason);
+void reqKXCB(KXHCONN connection, std::int32_t operation, KXCBD* callback, const std::int32_t* extension,
+             KXHOBJ object, KXMD* descriptor, KXGMO* options, std::int32_t* compCode, std::int32_t* reason);
 void reqKXCLOSE(KXHCONN connection, KXHOBJ* object, std::int32_t options, std::int32_t* compCode,
                 std::int32_t* reason);
 void reqKXCMIT(KXHCONN connection, std::int32_t* compCode, std::int32_t* reason);

@@ -19,7 +19,10 @@ struct CommsTraceBuffer;
 constexpr std::uint32_t workConsoleTrace = 0x8;        // selected trace lines go to standard output, too
 constexpr std::uint32_t workConnectIndication = 0x20;  // the connect in progress was made by an application
 constexpr std::uint32_t workCompressionSlot = 0x800;  // selects the direction whose compression choices apply
-constexpr std::uint32_t workInTransportCall = 0x8000;
+constexpr std::uint32_t workInTransportCall = 0x8000;      // or waiting to be killed: it may be ended here
+constexpr std::uint32_t workKeepsAlternatePool = 0x10000;  // which outlasts the thread
+constexpr std::uint32_t workListenerOption = 0x20000;  // a listener's own mark, which its responders get, too
+constexpr std::uint32_t workReadsClientConfig = 0x40000;  // though it is no thread of the client
 constexpr std::uint32_t workClientThread = 0x80000;  // set up by the client; its conversations are counted
 constexpr std::uint32_t workTlsExisted = 0x100000;   // the TLS environment stood before this connect
 constexpr std::uint32_t workReceiveExitHeld = 0x8000000;  // the thread uses data in a receive exit's buffer
@@ -52,6 +55,7 @@ struct Work {
   std::uint16_t ExitNesting = 0;  // exits and hooks that run on the thread
   std::uint32_t ExitCallFlags = 0;
   std::int32_t StartOption = -1;  // for threads and programs that a listener starts
+  std::uint32_t KillPending = 0;  // set by an owner outside of the library, from any thread
 };
 
 inline std::uint32_t threadNumberOf(const Work* work) {
@@ -62,6 +66,14 @@ inline std::int32_t startOptionOfListeners(const Work* work) {
   constexpr std::int32_t standardOption = 3;
   return work->StartOption == -1 ? standardOption : work->StartOption;
 }
+
+// Only a work area of the client, or one that answers for it, has the client's settings.
+inline bool readsClientConfig(const Work* work) {
+  return (work->Flags & (workClientThread | workReadsClientConfig)) != 0;
+}
+
+// Keeps a thread that its owner is about to end from going on with a conversation.
+void waitWhileKilled(Work* work);
 
 // Makes a work area with nothing pending and an unset configuration, and enters it in the thread's control
 // block if there is one already. channelNoStorage when there is none.

@@ -17,6 +17,7 @@
 #include <new>
 #include <thread>
 
+#include "platform/common/fair_lock.h"
 #include "platform/common/socket_errors.h"
 #include "platform/common/thread_context.h"
 
@@ -55,11 +56,13 @@ void pauseProcessor() {
 // ---- Mutexes ----
 
 struct Mutex {
-  std::mutex lock;
+  const bool isFair;  // tells which of the two locks serves
+  std::mutex lock{};
+  FairLock fairLock{};
   std::atomic<bool> isWatched{false};  // by the one thread that looks before it sleeps
   // Only its owner can find its own mark here, so relaxed access is enough.
   std::atomic<const void*> owner{nullptr};
-  int depth = 0;  // guarded by lock
+  int depth = 0;  // guarded by the lock
 };
 
 namespace {
@@ -77,50 +80,46 @@ timespec timeIn(clockid_t clock, std::int32_t milliseconds) {
   return {time.tv_sec + milliseconds / 1000 + nanoseconds / 1000000000L, nanoseconds % 1000000000L};
 }
 
+bool tryLock(Mutex& mutex) {
+  return mutex.isFair ? mutex.fairLock.tryLock() : mutex.lock.try_lock();
+}
+
+void unlock(Mutex& mutex) {
+  mutex.isFair ? mutex.fairLock.unlock() : mutex.lock.unlock();
+}
+
 // When many threads want the mutex, the next one is awake when it becomes free, while the others sleep.
 bool lockSoon(Mutex& mutex) {
-  if (mutex.lock.try_lock()) return true;
+  if (tryLock(mutex)) return true;
   if (!hasSeveralProcessors() || mutex.isWatched.exchange(true, std::memory_order_relaxed)) return false;
   const auto end = SteadyClock::now() + shortWait;
   bool locked = false;
   do {
     for (int i = 0; i < looksBetweenTimes; ++i) pauseProcessor();
-    locked = mutex.lock.try_lock();
+    locked = tryLock(mutex);
   } while (!locked && SteadyClock::now() < end);
   mutex.isWatched.store(false, std::memory_order_relaxed);
   return locked;
 }
 
 // The plain call in place of std::timed_mutex, whose clock the thread sanitizer does not know.
-bool lockWithin(std::mutex& lock, std::int32_t milliseconds) {
+bool lockWithin(Mutex& mutex, std::int32_t milliseconds, bool urgent) {
+  if (mutex.isFair) return mutex.fairLock.lockWithin(milliseconds, urgent);
   if (milliseconds < 0) {
-    lock.lock();
+    mutex.lock.lock();
     return true;
   }
   const timespec deadline = timeIn(CLOCK_REALTIME, milliseconds);
-  return pthread_mutex_timedlock(lock.native_handle(), &deadline) == 0;
+  return pthread_mutex_timedlock(mutex.lock.native_handle(), &deadline) == 0;
 }
 
-}  // namespace
-
-ResultCode xcsCreateThreadMutexSemX(MutexHandle* place, int, int) {
-  const std::atomic_ref slot(*place);
-  if (slot.load(std::memory_order_acquire) != nullptr) return rcOk;
-  static constinit std::mutex creation;
-  const std::lock_guard hold(creation);
-  if (slot.load(std::memory_order_relaxed) != nullptr) return rcOk;  // another thread was faster
-  auto* created = new (std::nothrow) Mutex;
-  slot.store(created, std::memory_order_release);
-  return created != nullptr ? rcOk : rcNoStorage;
-}
-
-ResultCode xcsRequestThreadMutexSem(MutexHandle mutex, std::int32_t milliseconds) {
+ResultCode request(MutexHandle mutex, std::int32_t milliseconds, bool urgent) {
   if (mutex == nullptr) return rcBadHandle;
   const auto* caller = callersMark();
   if (mutex->owner.load(std::memory_order_relaxed) != caller) {
     if (isEndingTheProcess()) {
-      if (!mutex->lock.try_lock()) return rcSystemFailure;
-    } else if (!lockSoon(*mutex) && !lockWithin(mutex->lock, milliseconds)) {
+      if (!tryLock(*mutex)) return rcSystemFailure;
+    } else if (!lockSoon(*mutex) && !lockWithin(*mutex, milliseconds, urgent)) {
       return rcEventTimedOut;
     }
     mutex->owner.store(caller, std::memory_order_relaxed);
@@ -129,12 +128,33 @@ ResultCode xcsRequestThreadMutexSem(MutexHandle mutex, std::int32_t milliseconds
   return rcOk;
 }
 
+}  // namespace
+
+ResultCode xcsCreateThreadMutexSemX(MutexHandle* place, int, int option) {
+  const std::atomic_ref slot(*place);
+  if (slot.load(std::memory_order_acquire) != nullptr) return rcOk;
+  static constinit std::mutex creation;
+  const std::lock_guard hold(creation);
+  if (slot.load(std::memory_order_relaxed) != nullptr) return rcOk;  // another thread was faster
+  auto* created = new (std::nothrow) Mutex{.isFair = option == mutexIsFair};
+  slot.store(created, std::memory_order_release);
+  return created != nullptr ? rcOk : rcNoStorage;
+}
+
+ResultCode xcsRequestThreadMutexSem(MutexHandle mutex, std::int32_t milliseconds) {
+  return request(mutex, milliseconds, false);
+}
+
+ResultCode requestMutexUrgently(MutexHandle mutex, std::int32_t milliseconds) {
+  return request(mutex, milliseconds, true);
+}
+
 ResultCode xcsReleaseThreadMutexSem(MutexHandle mutex) {
   if (mutex == nullptr) return rcBadHandle;
   if (!xcsQueryThreadMutexSem(mutex)) return rcNotOwner;
   if (--mutex->depth > 0) return rcOk;
   mutex->owner.store(nullptr, std::memory_order_relaxed);
-  mutex->lock.unlock();
+  unlock(*mutex);
   return rcOk;
 }
 
@@ -144,7 +164,7 @@ bool xcsQueryThreadMutexSem(MutexHandle mutex) {
 
 ResultCode xcsDestroyThreadMutexSem(MutexHandle* place) {
   auto* mutex = std::atomic_ref(*place).exchange(nullptr);
-  if (xcsQueryThreadMutexSem(mutex)) mutex->lock.unlock();
+  if (xcsQueryThreadMutexSem(mutex)) unlock(*mutex);
   delete mutex;
   return rcOk;
 }

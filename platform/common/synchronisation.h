@@ -17,11 +17,17 @@ using MutexHandle = Mutex*;
 
 inline constexpr std::int32_t waitWithoutLimit = -1;
 
+// Option of a mutex: its waiters get it in the order of their arrival. With any other, a thread that takes
+// the mutex again and again may keep them waiting for as long as it likes.
+inline constexpr int mutexIsFair = 4;
+
 // Creates the mutex on first use. A mutex that exists is kept, also when several threads create it at once,
 // so call it before every first look at the handle: it costs one load.
 ResultCode xcsCreateThreadMutexSemX(MutexHandle* place, int reserved, int option);
 // rcEventTimedOut when another thread held it all the time. rcBadHandle for a null handle.
 ResultCode xcsRequestThreadMutexSem(MutexHandle mutex, std::int32_t milliseconds);
+// The same, ahead of the ordinary waiters of a fair mutex.
+ResultCode requestMutexUrgently(MutexHandle mutex, std::int32_t milliseconds);
 // Gives back one level. rcNotOwner when another thread, or none, holds the mutex.
 ResultCode xcsReleaseThreadMutexSem(MutexHandle mutex);
 // True when the calling thread holds the mutex.

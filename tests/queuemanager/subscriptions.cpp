@@ -74,7 +74,7 @@ Bytes writeSubscribeReply(const Conversation& conversation, SubscribeRequest& re
   ReplyWriter reply =
       replyTo(conversation, static_cast<std::uint8_t>(Step::subscribe), Done, queueHandle, fault);
   reply.number(subscriptionHandle);
-  reply.number(0);  // default read-ahead of the managed queue
+  reply.number(conversation.core.options.managedReadAhead);
   ReplyWriter::Place place = reply.uncut(&descriptor, sizeof descriptor);
   auto returnText = [&](std::size_t field, const StringDescriptor& room, const std::string& text,
                         const Fault& wrong) { reply.returnText(place, field, room.bufferSize, text, wrong); };

@@ -15,15 +15,6 @@
 namespace kx {
 namespace {
 
-// The end of the session must not look like a failure that is worth a reconnection.
-void endReconnection(Work* work, RKXC* connection) {
-  bool locked = false;
-  rccLockSessionMutex(connection, &locked);
-  connection->ReconnectStatus &= ~reconnectPossible;
-  rccUnlockSessionMutex(connection, &locked);
-  rrcRemoveConn(work, connection);
-}
-
 void leaveThread(Work* work, RKXC* connection) {
   RKXC** link = &work->Thread->connectionChain;
   while (*link != nullptr && *link != connection) link = &(*link)->Next;
@@ -43,7 +34,7 @@ void rccDeleteConnection(Work* work, RKXC* connection) {
   zstDeleteMessageHandleResources(&connection->MessageHandles);
   endApiExits(work, connection);
   zutLookupRemove(zutCommonAnchor().Connections, connection->TableEntry);
-  endReconnection(work, connection);
+  rrcRemoveConn(work, connection);
   rccAwaitSharingConnects(connection);
   rccReleaseFailedSession(work, connection);
   rccReleaseSessionLocked(work, connection);

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "lib/client/connection/connection_activity.h"
 #include "lib/client/connection/connection_functions.h"
 #include "lib/client/connection/connection_sessions.h"
 #include "lib/client/connection/connection_storage.h"
@@ -30,14 +31,12 @@ RKXC* connectionOfCallback(const Work* work) {
 
 // ---- Finding the record ----
 
-// On a thread that re-establishes a connection every verb goes to just that one. A waiting verb of the
-// application holds it.
+// On a thread that re-establishes a connection verbs are for just that one. A waiting verb of the
+// application may hold it.
 RKXC* connectionInReconnection(Work* work, std::int32_t hconn, std::int32_t* compCode, std::int32_t* reason) {
   RKXC* connection = work->CurrentConnection;
-  if (connection == nullptr) return refuse(KXRC_CONNECTION_HANDLE_INVALID, compCode, reason);
-  if (connection->Hconn != hconn)
-    xcsFFSTSFn({"connection_lock", __LINE__}, componentClient, connectionLock, 0, rcBadHandle,
-               {.number = {hconn, connection->Hconn}});
+  if (connection == nullptr || connection->Hconn != hconn)
+    return refuse(KXRC_CONNECTION_HANDLE_INVALID, compCode, reason);
   work->pSess = connection->pSess;
   if (work->pSess == nullptr) refuse(KXRC_CONNECTION_BROKEN, compCode, reason);
   return connection;
@@ -152,13 +151,12 @@ void endHold(Work* work, RKXC* connection) {
 // ---- What a held connection is good for ----
 
 // Puts and gets that the multicast layer serves need no session.
-bool goesOnDuringReconnection(Work* work, RKXC* connection, std::uint8_t requestType, std::int32_t object) {
-  if (requestType != requestGet && requestType != requestPut) return false;
-  std::int32_t compCode = KXCC_OK, reason = KXRC_NONE;
-  const RMOH* record = rccFindObjectHandle(work, connection, &object, &compCode, &reason);
-  return record != nullptr && (record->Kind == ObjectKind::multicastPublisher ||
-                               record->Kind == ObjectKind::multicastSubscription ||
-                               record->Kind == ObjectKind::multicastLocalQueue);
+bool isForMulticast(const RKXC* connection, std::uint8_t requestType, std::int32_t object) {
+  void* record = nullptr;
+  return (requestType == requestGet || requestType == requestPut) &&
+         zutLookupGet(connection->ObjectHandles, LookupBy::assignedHandle, object, &record, nullptr,
+                      nullptr) == rcOk &&
+         isMulticast(*static_cast<const RMOH*>(record));
 }
 
 void checkState(const RKXC* connection, std::uint32_t flags, std::uint32_t requiredMarks,
@@ -175,22 +173,30 @@ void checkState(const RKXC* connection, std::uint32_t flags, std::uint32_t requi
 // Makes the session of the connection that of the thread. Waits while the connection is re-established.
 void enterSession(Work* work, RKXC* connection, std::uint32_t requiredMarks, std::uint8_t requestType,
                   std::int32_t object, std::int32_t* compCode, std::int32_t* reason) {
-  const std::uint32_t reconnection = connection->ReconnectStatus;
-  std::uint32_t ignoredMarks = 0;
-  bool locked = false;
-  if ((reconnection & reconnectPossible) != 0) rccLockSessionMutex(connection, &locked);
-  if ((connection->Flags & connReconnecting) == 0) {
+  if (connection->ReconnectStatus == 0) {
     work->pSess = connection->pSess;
-    if ((reconnection & reconnectRequested) != 0) connection->ReconnectStatus &= ~reconnectRequested;
-  } else if (goesOnDuringReconnection(work, connection, requestType, object)) {
-    work->pSess = connection->pFailedSess;
-    ignoredMarks = connBroken;
-  } else {
-    rccUnlockSessionMutex(connection, &locked);
-    rrcWaitReconnect(work, connection, compCode, reason);
+    return checkState(connection, connection->Flags, requiredMarks, compCode, reason);
   }
-  checkState(connection, connection->Flags & ~ignoredMarks, requiredMarks, compCode, reason);
-  rccUnlockSessionMutex(connection, &locked);
+
+  const bool isVisit = isForMulticast(connection, requestType, object);
+  const auto isReconnecting = [connection] { return (connection->Flags & connReconnecting) != 0; };
+  SessionLock lock(connection);
+  const bool needsNoWait = isVisit || (!mayWaitForReconnection(work) && isAtWork(work, *connection));
+  work->pSess = isReconnecting() ? connection->pFailedSess : connection->pSess;
+  if (isVisit)
+    beginVerbOnVisit(work, connection, work->pSess);
+  else
+    beginVerbAtWork(work, connection);
+  if (isReconnecting() && needsNoWait)
+    return checkState(connection, connection->Flags & ~connBroken, requiredMarks, compCode, reason);
+
+  for (; isReconnecting(); lock.take()) {
+    lock.release();
+    rrcWaitReconnect(work, connection, compCode, reason);
+    if (*compCode == KXCC_FAILED) return;
+  }
+  connection->ReconnectStatus &= ~reconnectRequested;
+  checkState(connection, connection->Flags, requiredMarks, compCode, reason);
 }
 
 }  // namespace
@@ -227,9 +233,11 @@ RKXC* rccLockConnection(Work* work, std::int32_t hconn, std::uint32_t requiremen
 
 void rccReleaseConnection(Work* work, RKXC* connection, LookupEntry* token) {
   if (connection == nullptr || (work->Flags & workReconnecting) != 0) return;
-  if (work->CurrentConnection == connection) work->CurrentConnection = nullptr;
+  const bool staysHeld = connection->Owner == work && connection->UseCount > 1;  // by an outer verb
+  if (work->CurrentConnection == connection && !staysHeld) work->CurrentConnection = nullptr;
   if (connection->Owner == work) {
     if (token != nullptr) --connection->TableHolds;
+    endVerbActivity(work, connection);
     endHold(work, connection);
   }
 

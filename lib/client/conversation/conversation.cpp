@@ -147,6 +147,7 @@ std::int32_t cccInitiateConversation(Work* work, TransportConfig* config, CONV* 
                                      std::uint32_t* transferState) {
   FunctionTrace trace(componentCommunications, conversationInitiate);
   const auto result = conversation->Transport.InitiateConversation(work, config, conversation, transferState);
+  waitWhileKilled(work);
   work->Flags &= ~workInTransportCall;
   tracePartner(conversation, "outgoing");
   if (result != 0) return trace.result(result);
@@ -163,6 +164,7 @@ std::int32_t cccAcceptConversation(Work* work, TransportConfig* config, CONV* co
   if (result != 0) return trace.result(result);
   conversation->RecvSpan = firstReceiveRoom;
   conversation->Outbound = 0;
+  waitWhileKilled(work);
   return 0;
 }
 

@@ -94,11 +94,7 @@ std::int32_t transmit(Work* work, CONV* conversation, const Outgoing& segment, s
 std::int32_t transmitInTurn(Work* work, CONV* conversation, const Outgoing& segment,
                             std::uint32_t* transferState) {
   const RSES* session = sendingSession(work, conversation);
-  // A sender that the partner keeps waiting holds the turn. What the primary conversation sends shows whether
-  // the partner is there at all, so it does not wait with it.
-  const auto limit = sharedWord(conversation->LongestWait).load();
-  SenderTurn turn(work, conversation->pPrimaryConv, session != nullptr && session->SSLResetCount != 0,
-                  limit > 0 ? limit * 1000 : waitWithoutLimit);
+  SenderTurn turn(work, conversation, session != nullptr && session->SSLResetCount != 0);
   if (turn.result() != 0) {
     if (hasOption(conversation, convPrimary)) giveUpSharedSocket(conversation);
     return turn.result();
@@ -132,10 +128,9 @@ std::int32_t sendSegment(Work* work, CONV* conversation, const Outgoing& segment
 
 // ---- Receiving ----
 
-// While a heartbeat is out, its answer has to come soon.
 std::int32_t timeoutDue(const CONV* conversation) {
   if (!hasOption(conversation, convPrimary)) return conversation->RcvTimeout;
-  return hasOption(conversation, convHeartbeatSent) ? conversation->LongestWait
+  return hasOption(conversation, convHeartbeatSent) ? heartbeatAnswerTime(conversation)
                                                     : conversation->HeartbeatInterval;
 }
 
@@ -174,6 +169,7 @@ std::int32_t cccSend(Work* work, CONV* conversation, std::uint32_t length, char*
   if (hasOption(conversation, convBroken)) return trace.result(conversationBroken);
 
   const auto result = sendSegment(work, conversation, {segment, length}, requestId, transferState);
+  waitWhileKilled(work);
   if (result != 0) setOption(conversation, convBroken);
   return trace.result(result);
 }
@@ -191,6 +187,7 @@ std::int32_t cccReceive(Work* work, CONV* conversation, std::uint32_t* length, c
                           ? ccxReceiveForMember(work, conversation, length, segment)
                           : receiveSegment(work, conversation, length, segment, transferState);
   if (result == 0) {
+    waitWhileKilled(work);
     if (!hasOption(conversation, convHasReceived)) setOption(conversation, convHasReceived);
     noteTime(conversation->LastReceiveTime);
   } else if (isFailure(conversation, result)) {

@@ -195,7 +195,7 @@ struct CONV {
   std::int32_t RcvTimeoutLimit;
   std::uint32_t RcvTimeoutSet;  // 1 until the transport has applied a new time-out
   std::int32_t RcvWaitSlice;    // longest single wait, in seconds
-  // Shared; seconds that the partner has for taking what is sent, and on a shared socket also for an answer.
+  // Shared; seconds that the partner has for taking what is sent, and a member's partner also for an answer.
   // 0 = as long as the connection stands.
   std::int32_t LongestWait;
 
@@ -261,5 +261,10 @@ inline void clearOption(CONV* conversation, std::uint32_t bits) {
 constexpr std::uint32_t freeClosesSocket = 0x2;
 constexpr std::uint32_t freeFinally = 0x4;
 constexpr std::uint32_t sessionEndFreeOptions = freeClosesSocket | freeFinally;
+
+// Seconds that the partner of a shared socket has for answering a heartbeat.
+inline std::int32_t heartbeatAnswerTime(const CONV* primary) {
+  return primary->HeartbeatInterval < longestAnswerTime ? primary->HeartbeatInterval : longestAnswerTime;
+}
 
 }  // namespace kx

@@ -4,6 +4,7 @@
 
 #include "lib/client/records/conversation_results.h"
 #include "platform/channel/thread_work_area.h"
+#include "platform/common/text.h"
 
 namespace kx {
 namespace {
@@ -16,9 +17,8 @@ std::int32_t checked(Work* work, ResultCode result, ResultCode failure, std::str
 
 }  // namespace
 
-std::int32_t takeMutex(Work* work, MutexHandle mutex, std::int32_t milliseconds) {
-  const auto result = xcsRequestThreadMutexSem(mutex, milliseconds);
-  return checked(work, result, result == rcEventTimedOut ? receiveTimedOut : mutexFailed,
+std::int32_t takeMutex(Work* work, MutexHandle mutex) {
+  return checked(work, xcsRequestThreadMutexSem(mutex, waitWithoutLimit), mutexFailed,
                  "xcsRequestThreadMutexSem");
 }
 
@@ -41,15 +41,25 @@ bool isReceiveThread(const CONV* primary) {
   return thread != nullptr && thread->threadNumber == primary->ReceiveThread;
 }
 
-SenderTurn::SenderTurn(Work* work, CONV* primary, bool resetsKeys, std::int32_t milliseconds)
-    : work_(work), result_(0) {
+std::int32_t takeSendersMutex(Work* work, const CONV* sender, MutexHandle mutex) {
+  constexpr std::string_view call = "xcsRequestThreadMutexSem";
+  const auto seconds = sharedWord(sender->LongestWait).load();
+  const auto request = hasOption(sender, convPrimary) ? requestMutexUrgently : xcsRequestThreadMutexSem;
+  const auto result = request(mutex, seconds > 0 ? seconds * 1000 : waitWithoutLimit);
+  if (result != rcEventTimedOut) return checked(work, result, mutexFailed, call);
+  return rrxError2(&work->Error, receiveTimedOut,
+                   {.number = {result}, .text = {fieldText(sender->ChannelName), sender->PeerName, call}});
+}
+
+SenderTurn::SenderTurn(Work* work, const CONV* sender, bool resetsKeys) : work_(work), result_(0) {
+  const CONV* primary = sender->pPrimaryConv;
   if (!resetsKeys || !isReceiveThread(primary)) {
-    result_ = takeMutex(work, primary->SendMutex, milliseconds);
+    result_ = takeSendersMutex(work, sender, primary->SendMutex);
     if (result_ != 0) return;
     held_[0] = primary->SendMutex;
   }
   if (!resetsKeys) return;
-  result_ = takeMutex(work, primary->KeyResetMutex, milliseconds);
+  result_ = takeSendersMutex(work, sender, primary->KeyResetMutex);
   if (result_ == 0) held_[1] = primary->KeyResetMutex;
 }
 

@@ -77,6 +77,7 @@ struct RSES {
   const KXSCO* TlsOptions = nullptr;
   std::int32_t SSLResetCount = 0;  // bytes after which the secret key is renewed, 0 = never
   std::uint32_t DirectKeyReset = 1;
+  std::uint32_t ResetPending = 0;  // shared; cleared when the partner has renewed the key
   CompressionSlot Compression[2];
   MutexHandle CompressionLock = nullptr;   // guards the state of the compressor
   CompressionState* Compressor = nullptr;  // from the first compressed segment on
@@ -85,6 +86,11 @@ struct RSES {
   std::uint32_t ConvPerSocket = 0;  // conversations that the socket may carry, 0 = not shared
   RSES* PrimarySession = nullptr;   // what the socket agreed, once it is shared
   RKXC* Connection = nullptr;
+  // With the session mutex of the connection.
+  std::int32_t Visitors = 0;  // multicast verbs and turns; the last one ends a session that is given up
+  bool IsGivenUp = false;
+  std::uint32_t ReportedMarks = 0;  // of a failure while its connection was still being re-established
+  std::int32_t ReportedCause = 0;
   std::uint32_t CapabilityFlags = 0;  // of the connect reply
   std::uint16_t PasswordProtection = protectionUnsettled;
   unsigned char ClientRandom[12]{};

@@ -21,9 +21,9 @@ std::int32_t createEvents(Work* work, std::initializer_list<EventHandle*> events
   return 0;
 }
 
-std::int32_t createMutexes(Work* work, std::initializer_list<MutexHandle*> mutexes) {
+std::int32_t createMutexes(Work* work, std::initializer_list<MutexHandle*> mutexes, int option = 0) {
   for (MutexHandle* mutex : mutexes)
-    if (const auto result = xcsCreateThreadMutexSemX(mutex, 0, 2); result != rcOk)
+    if (const auto result = xcsCreateThreadMutexSemX(mutex, 0, option); result != rcOk)
       return rrxError2(&work->Error, mutexFailed, {.number = {result}, .text = {"xcsCreateThreadMutexSemX"}});
   return 0;
 }
@@ -60,10 +60,10 @@ std::int32_t createMemberLocks(Work* work, CONV* member) {
 }
 
 std::int32_t createPrimaryLocks(Work* work, CONV* primary) {
-  const auto result = createEvents(work, {&primary->ReadyEvent, &primary->ReceiveThreadEnded});
+  auto result = createEvents(work, {&primary->ReadyEvent, &primary->ReceiveThreadEnded});
+  if (result == 0) result = createMutexes(work, {&primary->MemberListMutex, &primary->JoinMutex});
   return result != 0 ? result
-                     : createMutexes(work, {&primary->MemberListMutex, &primary->JoinMutex,
-                                            &primary->SendMutex, &primary->KeyResetMutex});
+                     : createMutexes(work, {&primary->SendMutex, &primary->KeyResetMutex}, mutexIsFair);
 }
 
 void freeLocks(CONV* conversation) {

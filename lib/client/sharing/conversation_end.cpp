@@ -15,7 +15,9 @@
 namespace kx {
 namespace {
 
-constexpr std::int32_t longestWait = longestAnswerTime * 1000;  // milliseconds
+std::int32_t longestWait(const CONV* primary) {
+  return sharedWord(primary->LongestWait).load() * 1000;
+}
 
 // The partner hears of the end once, whoever comes first.
 std::int32_t sendEnd(Work* work, CONV* member, std::uint8_t flags) {
@@ -32,7 +34,7 @@ void awaitAcknowledgement(Work* work, CONV* member) {
     if (hasOption(member, convEndAcknowledged) || ccxCheckBroken(member) != 0) return;
     xcsResetThreadEvent(member->EndEvent);
   }
-  waitForEvent(work, member->EndEvent, longestWait);
+  waitForEvent(work, member->EndEvent, longestWait(member->pPrimaryConv));
 }
 
 }  // namespace
@@ -68,7 +70,7 @@ std::int32_t ccxEndConversation(Work* work, CONV* member, bool* last) {
     awaitEndOfUses(member);
   }
   // Without the last one, the primary conversation may be gone from here on.
-  if (*last && result == 0 && !isReceiveThread(primary)) awaitReceiveThread(primary, longestWait);
+  if (*last && result == 0 && !isReceiveThread(primary)) awaitReceiveThread(primary, longestWait(primary));
   return trace.result(result);
 }
 

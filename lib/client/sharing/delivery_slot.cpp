@@ -30,7 +30,7 @@ std::int32_t awaitSlot(Work* work, CONV* member, const SlotWait& wait, bool fill
   while (hasOption(member, convSlotFilled) != filled && ccxCheckBroken(member) == 0) {
     // By the time and not by the first wake, which may belong to an earlier segment.
     if (wait.isLimited && xcsQueryTime() - start >= wait.slice)
-      return reportReceiveTimeout(work, member, 0, "recv()");
+      return reportReceiveTimeout(member, 0, "recv()");
     setOption(member, wait.mark);
     xcsResetThreadEvent(member->*wait.event);
     if (const auto result = releaseMutex(work, member->SlotMutex); result != 0) return result;

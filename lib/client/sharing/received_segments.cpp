@@ -11,6 +11,7 @@
 #include "lib/client/sharing/sharing_functions.h"
 #include "lib/comms/segment_framing.h"
 #include "lib/comms/tcp/tcp_reports.h"
+#include "lib/comms/tcp/tcp_transport.h"
 #include "lib/wire/protocol.h"
 #include "platform/channel/communications_trace_buffer.h"
 #include "platform/common/failure_records.h"
@@ -98,6 +99,7 @@ std::int32_t receive(Work* work, CONV* primary, ReceivedSegment* segment) {
   if (result != receiveTimedOut || resetsKey) return result;
 
   if (const auto sent = ccxSendHeartbeat(work, primary, Heartbeat::request); sent != 0) return sent;
+  if (const auto stuck = cciTcpAwaitHeartbeatsWay(primary); stuck != 0) return stuck;
   const auto answered = receiveOnce(work, primary, segment);
   if (answered != 0) return answered;
   clearOption(primary, convHeartbeatSent);

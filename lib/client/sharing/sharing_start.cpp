@@ -1,6 +1,5 @@
 // The first conversation of a socket becomes a member of it, next to a primary conversation that has the
 // socket.
-#include <algorithm>
 #include <utility>
 
 #include "lib/client/conversation/conversation.h"
@@ -104,8 +103,7 @@ std::int32_t ccxStartSharing(Work* work, CONV* conversation, std::int32_t heartb
     traceWithEcho(work, consolePrimaryConversation, "Conv=%p ConvId=1 PrimaryConv=%p",
                   static_cast<void*>(conversation), static_cast<void*>(primary));
     primary->HeartbeatInterval = heartbeatInterval;
-    primary->LongestWait =
-        heartbeatInterval > 0 ? std::min(heartbeatInterval, longestAnswerTime) : longestAnswerTime;
+    primary->LongestWait = longestAnswerTime;
     cccSetReceiveTimeout(primary, heartbeatInterval);
     result = share(work, conversation, primary);
   }

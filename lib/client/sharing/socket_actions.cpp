@@ -66,8 +66,7 @@ std::int32_t beginKeyReset(Work* work, CONV* primary) {
     if ((sharedWord(primary->SSLCF).load() & convKeyResetPending) != 0) return 0;  // this end has asked, too
   }
   sharedWord(primary->SSLCF).fetch_or(convPartnerResetsKey);
-  const auto patience = primary->LongestWait * 1000;
-  if (const auto result = takeMutex(work, primary->SendMutex, patience); result != 0) return result;
+  if (const auto result = takeSendersMutex(work, primary, primary->SendMutex); result != 0) return result;
   return sendSocketAction(work, primary, {.Code = SocketActionCode::requestKeyReset});
 }
 
@@ -104,7 +103,9 @@ std::int32_t actOnSocketAction(Work* work, CONV* primary, const ReceivedSegment&
       return notify(work, primary, SocketEvent::connectionQuiescing);
     case SocketActionCode::requestKeyReset: return trace.result(beginKeyReset(work, primary));
     case SocketActionCode::resetKey: return trace.result(resetKey(work, primary));
-    case SocketActionCode::keyResetDone: return trace.result(letOthersSend(work, primary));
+    case SocketActionCode::keyResetDone:
+      sharedWord(primary->pSess->ResetPending).store(0);
+      return trace.result(letOthersSend(work, primary));
     case SocketActionCode::queueManagerQuiescing:
       return notify(work, primary, SocketEvent::queueManagerQuiescing);
     case SocketActionCode::noMoreConversations: return takeNoMore(work, primary, action.Parameter1);

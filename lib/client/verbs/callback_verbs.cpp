@@ -16,6 +16,7 @@ struct CallbackArguments {
   KXHCONN hconn;
   std::int32_t operation;
   KXCBD* cbd;
+  const std::int32_t* extension;
   KXHOBJ hobj;
   KXMD* md;
   KXGMO* gmo;
@@ -40,8 +41,8 @@ void registerCallback(VerbFrame& verb, CallbackArguments& callback) {
   if (areHooksDue(verb)) runHook(verb, messageProtectionHooks.skxxCbBefore, callback.forHooks());
   do {
     verb.succeed();
-    rpqKXCB(verb.work, verb.connection, callback.operation, callback.cbd, callback.hobj, callback.md,
-            callback.gmo, verb.compCode, verb.reason);
+    rpqKXCB(verb.work, verb.connection, callback.operation, callback.cbd, callback.extension, callback.hobj,
+            callback.md, callback.gmo, verb.compCode, verb.reason);
   } while (isReconnected(verb));
 }
 
@@ -123,15 +124,14 @@ void traceEnd(const VerbFrame& verb, const ControlArguments& control) {
 
 // ---- The verbs ----
 
-void rreqKXCB(KXHCONN hconn, std::int32_t operation, KXCBD* cbd, KXHOBJ hobj, KXMD* md, KXGMO* gmo,
-              std::int32_t* compCode, std::int32_t* reason) {
+void rreqKXCB(KXHCONN hconn, std::int32_t operation, KXCBD* cbd, const std::int32_t* extension, KXHOBJ hobj,
+              KXMD* md, KXGMO* gmo, std::int32_t* compCode, std::int32_t* reason) {
   VerbFrame verb{callbackVerb, compCode, reason};
   if (!enterVerb(verb)) return;
   const NestedVerbScope nested(verb);
-  CallbackArguments arguments{hconn, operation, cbd, hobj, md, gmo};
+  CallbackArguments arguments{hconn, operation, cbd, extension, hobj, md, gmo};
   lockConnection(verb, hconn);
-  constexpr std::int32_t noExtension = 0;
-  noteStart(verb, operation, noExtension, hobj);
+  noteStart(verb, operation, extension != nullptr ? extension[2] : 0, hobj);
   if (traceIsOn()) traceStart(verb, arguments);
 
   carryOut(verb, [&] { registerCallback(verb, arguments); });

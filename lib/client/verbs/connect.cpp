@@ -75,16 +75,16 @@ void connect(VerbFrame& verb, const char* qmName, KXCNO* options, KXHCONN* hconn
 }  // namespace
 
 void rreqKXCONN(const char* qmName, KXHCONN* hconn, std::int32_t* compCode, std::int32_t* reason,
-                bool application, std::int32_t* queueManagerKind) {
+                std::int32_t application, std::int32_t, std::int32_t, std::int32_t* queueManagerKind) {
   VerbFrame verb{connectVerb, compCode, reason};
-  if (enterVerb(verb)) connect(verb, qmName, nullptr, hconn, application, queueManagerKind);
+  if (enterVerb(verb)) connect(verb, qmName, nullptr, hconn, application != 0, queueManagerKind);
 }
 
 void rreqKXCONNX(const char* qmName, KXCNO* cno, KXHCONN* hconn, std::int32_t* compCode, std::int32_t* reason,
-                 bool application, std::int32_t* queueManagerKind) {
+                 std::int32_t application, std::int32_t, std::int32_t, std::int32_t* queueManagerKind) {
   VerbFrame verb{connectVerb, compCode, reason};
   if (enterVerb(verb) && checkOptions(verb, cno))
-    connect(verb, qmName, cno, hconn, application, queueManagerKind);
+    connect(verb, qmName, cno, hconn, application != 0, queueManagerKind);
 }
 
 }  // namespace kx

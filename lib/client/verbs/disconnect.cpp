@@ -3,6 +3,7 @@
 #include "lib/client/connection/connections.h"
 #include "lib/client/connection/conversation_classes.h"
 #include "lib/client/consume/consume.h"
+#include "lib/client/reconnect/reconnect.h"
 #include "lib/client/records/dispatch_slot.h"
 #include "lib/client/verbs/verb_exits.h"
 #include "lib/client/verbs/verb_implementations.h"
@@ -51,16 +52,26 @@ void stopConsumption(VerbFrame& verb) {
   rpqKXCTL(verb.work, verb.connection, &verb.token, KXOP_STOP, &options, &compCode, &reason);
 }
 
+// A disconnect commits. The application hears when a reconnection has got in the way of that.
+std::int32_t troubleOfUnitOfWork(const RKXC& connection) {
+  const std::uint32_t flags = connection.Flags;
+  if ((flags & connUnitOfWorkLost) != 0) return KXRC_UNIT_OF_WORK_BACKED_OUT;
+  return (flags & connUnitOfWorkActive) != 0 ? KXRC_OUTCOME_UNKNOWN : KXRC_NONE;
+}
+
 void leaveQueueManager(VerbFrame& verb, KXHCONN* hconn) {
+  std::int32_t warning = KXRC_NONE;
   do {
     stopConsumption(verb);
     if (!isStillHeld(verb)) return verb.fail(KXRC_CONNECTION_HANDLE_INVALID);
     *hconn = KXHCONN_NONE;
+    const std::int32_t trouble = troubleOfUnitOfWork(*verb.connection);
     VerbRequest request{.Type = requestDisconnect};
     if (verb.work->pSess != nullptr) exchange(verb, request);
-    std::atomic<std::uint32_t>& reconnection = verb.connection->ReconnectStatus;
-    if ((reconnection & reconnectRequested) == 0) reconnection &= ~reconnectPossible;
+    if (warning == KXRC_NONE && (verb.failed() || trouble == KXRC_UNIT_OF_WORK_BACKED_OUT)) warning = trouble;
   } while (isReconnected(verb));
+  rrcRemoveConn(verb.work, verb.connection);  // the end of the session is no failure to mend
+  if (*verb.compCode == KXCC_OK && warning != KXRC_NONE) verb.answer(KXCC_WARNING, warning);
 }
 
 void takeDown(VerbFrame& verb) {
@@ -88,7 +99,7 @@ void traceEnd(const VerbFrame& verb, const KXHCONN* hconn) {
 
 }  // namespace
 
-void rreqKXDISC(KXHCONN* hconn, std::int32_t* compCode, std::int32_t* reason) {
+void rreqKXDISC(KXHCONN* hconn, void*, std::int32_t* compCode, std::int32_t* reason) {
   VerbFrame verb{disconnectVerb, compCode, reason};
   if (!enterVerb(verb)) return;
   lock(verb, hconn);

@@ -70,7 +70,7 @@ void put(VerbFrame& verb, PutArguments& put) {
                       .PutBufferCount = 1};
   bool servedLocally = false;
   exchange(verb, request, &servedLocally);
-  if (!servedLocally && isReconnected(verb)) decideInterruptedPut(verb, inSyncpoint, put.md, &put.hobj);
+  if (!servedLocally && isInterrupted(verb)) decideInterruptedPut(verb, inSyncpoint, put.md, &put.hobj);
 }
 
 void put1(VerbFrame& verb, Put1Arguments& put) {
@@ -89,7 +89,7 @@ void put1(VerbFrame& verb, Put1Arguments& put) {
                       .PutBuffers = &buffer,
                       .PutBufferCount = 1};
   exchange(verb, request);
-  if (isReconnected(verb)) decideInterruptedPut(verb, inSyncpoint, put.md, nullptr);
+  if (isInterrupted(verb)) decideInterruptedPut(verb, inSyncpoint, put.md, nullptr);
 }
 
 // ---- Trace ----
@@ -161,7 +161,7 @@ void traceEnd(const VerbFrame& verb, const Put1Arguments& put) {
 
 // ---- The verbs ----
 
-void rreqKXPUT(KXHCONN hconn, KXHOBJ hobj, KXMD* md, KXPMO* pmo, std::int32_t length, const void* data,
+void rreqKXPUT(KXHCONN hconn, KXHOBJ hobj, KXMD* md, KXPMO* pmo, std::int32_t length, const void* data, void*,
                std::int32_t* compCode, std::int32_t* reason) {
   VerbFrame verb{putVerb, compCode, reason};
   if (!enterVerb(verb)) return;
@@ -179,7 +179,7 @@ void rreqKXPUT(KXHCONN hconn, KXHOBJ hobj, KXMD* md, KXPMO* pmo, std::int32_t le
   if (traceIsOn()) traceEnd(verb, arguments);
 }
 
-void rreqKXPUT1(KXHCONN hconn, KXOD* od, KXMD* md, KXPMO* pmo, std::int32_t length, const void* data,
+void rreqKXPUT1(KXHCONN hconn, KXOD* od, KXMD* md, KXPMO* pmo, std::int32_t length, const void* data, void*,
                 std::int32_t* compCode, std::int32_t* reason) {
   VerbFrame verb{put1Verb, compCode, reason};
   if (!enterVerb(verb)) return;

@@ -127,7 +127,7 @@ void traceEnd(const VerbFrame& verb, const SubscriptionRequestArguments& argumen
 
 // ---- The verbs ----
 
-void rreqKXSUB(KXHCONN hconn, KXSD* sd, KXHOBJ* hobj, KXHOBJ* hsub, std::int32_t* compCode,
+void rreqKXSUB(KXHCONN hconn, void*, KXSD* sd, void*, KXHOBJ* hobj, KXHOBJ* hsub, std::int32_t* compCode,
                std::int32_t* reason) {
   VerbFrame verb{subscribeVerb, compCode, reason};
   if (!enterVerb(verb)) return;
@@ -146,7 +146,7 @@ void rreqKXSUB(KXHCONN hconn, KXSD* sd, KXHOBJ* hobj, KXHOBJ* hsub, std::int32_t
   if (traceIsOn()) traceEnd(verb, arguments, readable ? arguments.sd : nullptr);
 }
 
-void rreqKXSUBRQ(KXHCONN hconn, KXHOBJ hsub, std::int32_t action, KXSRO* sro, std::int32_t* compCode,
+void rreqKXSUBRQ(KXHCONN hconn, KXHOBJ hsub, void*, std::int32_t action, KXSRO* sro, std::int32_t* compCode,
                  std::int32_t* reason) {
   VerbFrame verb{subscriptionRequestVerb, compCode, reason};
   if (!enterVerb(verb)) return;

@@ -5,7 +5,7 @@
 namespace kx {
 namespace {
 
-constexpr VerbKind taskDetach{.function = 495};
+constexpr VerbKind taskDetach{.function = 495, .endsThreadWork = true};
 
 // A connection that a verb holds stays as it is.
 void endTaskConnection(VerbFrame& verb) {

@@ -26,6 +26,8 @@ bool enterVerb(VerbFrame& verb) {
     if (verb.failed()) return false;
   }
   verb.thread = xihQueryThreadEntry2();
+  RKXC* current = verb.work->CurrentConnection;
+  if (current != nullptr && current->Owner == verb.work) verb.outer = {verb.work->pSess, current};
   return true;
 }
 
@@ -46,12 +48,17 @@ void beginWithoutConnection(VerbFrame& verb) {
 
 VerbFrame::~VerbFrame() {
   if (thread == nullptr) return;  // the verb never began
+  const bool leftOuterVerb = outer.Connection != nullptr && outer.Connection != connection;
   rccReleaseConnection(work, connection, token);
+  if (leftOuterVerb && outer.Connection->Owner == work) {
+    work->pSess = outer.Session;
+    work->CurrentConnection = outer.Connection;
+  }
+  if (trace) thread->verbDepth = std::max(thread->verbDepth - 1, 0);
   if (kind.endsThreadWork) rreqReleaseWork(work);
   if (trace) {
     trace->result(*reason);
     trace.reset();
-    thread->verbDepth = std::max(thread->verbDepth - 1, 0);
   }
   thread->connectionHeld = 0;
   thread->connectionNumber = 0;
@@ -59,6 +66,8 @@ VerbFrame::~VerbFrame() {
 }
 
 void rreqReleaseWork(Work* work) {
+  // Exits also run while the end of the thread deletes its connections, outside of any verb.
+  if (work->Thread->verbDepth > 0 || (work->ExitCallFlags & workInChannelExit) != 0) return;
   work->pSess = nullptr;
   for (const RKXC* connection = work->Thread->connectionChain; connection != nullptr;
        connection = connection->Next)
@@ -88,7 +97,7 @@ void exchange(VerbFrame& verb, VerbRequest& request, bool* servedLocally) {
         rcafCallQMgr(verb.work, verb.connection, servedLocally, request, verb.compCode, verb.reason);
   } catch (...) {
     // The next verb would take the reply for its own.
-    verb.connection->Flags |= connBroken;
+    rrcStartReconnect(verb.work, verb.connection, connBroken);
     throw;
   }
 }
@@ -104,6 +113,10 @@ bool isReconnected(VerbFrame& verb) {
   rrcWaitReconnect(verb.work, verb.connection, verb.compCode, verb.reason);
   verb.exchangeResult = 0;
   return !verb.failed();
+}
+
+bool isInterrupted(VerbFrame& verb) {
+  return isWorthReconnecting(*verb.reason) && isReconnected(verb);
 }
 
 bool isNewEnough(VerbFrame& verb) {

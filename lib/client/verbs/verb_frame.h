@@ -21,6 +21,7 @@
 #include <optional>
 
 #include "lib/client/connection/connection_lock.h"
+#include "lib/client/connection/exit_context.h"
 #include "lib/client/flows/exchange_engine.h"
 #include "lib/client/records/connection_record.h"
 #include "platform/channel/thread_work_area.h"
@@ -47,6 +48,7 @@ struct VerbFrame {
   Work* work = nullptr;
   RKXC* connection = nullptr;  // held, also when the lock came with a failure
   LookupEntry* token = nullptr;
+  ExitContext outer{};              // of the verb whose exit issues this one, and which goes on afterwards
   bool exitsRan = false;            // before the verb, so they run after it, too
   std::int32_t exchangeResult = 0;  // internal code of the last exchange; 0 after a wait for the connection
   std::optional<FunctionTrace> trace{};
@@ -124,6 +126,10 @@ bool isReconnecting(const VerbFrame& verb);
 //   while (isReconnected(verb));
 bool isReconnected(VerbFrame& verb);
 
+// The same for a put, which is never repeated: what the queue manager has refused for a reason of the message
+// stays refused.
+bool isInterrupted(VerbFrame& verb);
+
 // Not every queue manager knows the verbs that came with subscriptions: 2298 for one that does not. The
 // exchange asks again after a reconnection, which may have led to another queue manager.
 bool isNewEnough(VerbFrame& verb);
@@ -151,7 +157,8 @@ std::array<std::uint32_t, 2> endOfMsgId(const KXMD* descriptor);
 // The name of the object that an open or a put one is about.
 void noteObjectName(const VerbFrame& verb, const KXOD& descriptor);
 
-// Ends the thread's environment when it has no connection left. Its next verb sets it up again.
+// Ends the thread's environment when it has no connection left and no other verb is in progress on it. Its
+// next verb sets it up again.
 void rreqReleaseWork(Work* work);
 
 }  // namespace kx

@@ -55,8 +55,7 @@ std::int32_t afterFailedRead(Work* work, CONV* conversation, std::int32_t* waite
       if (hasOption(conversation, convForceClose))
         return reportFailedCall(conversation, communicationsFailed, error, " recv() [FORCE CLOSE]");
       *waited += conversation->RcvWaitSlice;
-      return hasTimedOut(conversation, *waited) ? reportReceiveTimeout(work, conversation, error, "recv()")
-                                                : 0;
+      return hasTimedOut(conversation, *waited) ? reportReceiveTimeout(conversation, error, "recv()") : 0;
     default:
       if (socketIsClosed(conversation)) return connectionClosed;
       return reportFailedCall(conversation, receiveFailed, error, " recv()", PartnerText(work, conversation));

@@ -3,28 +3,22 @@
 #include <sys/ioctl.h>
 
 #include <string>
+#include <utility>
 
-#include "lib/client/records/channel_definition_record.h"
-#include "lib/client/records/session_record.h"
 #include "lib/comms/tcp/host_names.h"
 #include "lib/comms/tcp/tcp_reports.h"
 #include "lib/comms/tcp/tcp_start.h"
 #include "lib/comms/tcp/tcp_transport.h"
+#include "platform/sockets/send_progress.h"
 
 namespace kx {
 namespace {
-
-std::string_view sessionChannel(const Work* work) {
-  if (work->pSess == nullptr || work->pSess->Definition == nullptr) return {};
-  const auto& name = work->pSess->Definition->Cd.ChannelName;
-  return {name, sizeof name};
-}
 
 std::int32_t afterReadableTimeout(Work* work, CONV* conversation) {
   const auto seconds = conversation->RcvTimeoutLimit;
   const auto call = "select() [TIMEOUT] " + std::to_string(seconds) + " seconds";
   if (hasOption(conversation, convPrimary))
-    return reportReceiveTimeout(work, conversation, conversation->Socket, call);
+    return reportReceiveTimeout(conversation, conversation->Socket, call);
   traceWithEcho(work, anyConsoleOption, "Aborting connection %d to %.32s after %d seconds",
                 conversation->Socket, conversation->PeerName, seconds);
   return cciReportError2(&conversation->Memory, dataWaitTimedOut,
@@ -49,13 +43,12 @@ std::int32_t askForData(Work* work, CONV* conversation, std::uint32_t* waiting) 
 
 }  // namespace
 
-std::int32_t reportReceiveTimeout(const Work* work, CONV* conversation, std::int32_t number,
-                                  std::string_view call) {
+std::int32_t reportReceiveTimeout(CONV* conversation, std::int32_t number, std::string_view call) {
   const bool quiet = hasOption(conversation, convPrimary) && !hasOption(conversation, convHeartbeatSent);
   if (quiet) return receiveTimedOut;
   return cciReportError2(
       &conversation->Memory, receiveTimedOut,
-      {.number = {number, number}, .text = {sessionChannel(work), conversation->PeerName, call}});
+      {.number = {number, number}, .text = {channelOrUnknown(conversation), conversation->PeerName, call}});
 }
 
 std::int32_t cciTcpSelect(Work* work, CONV* conversation) {
@@ -76,6 +69,19 @@ std::int32_t cciTcpSelect(Work* work, CONV* conversation) {
     if (socketIsClosed(conversation)) return trace.result(connectionClosed);
     return trace.result(reportFailedCall(conversation, communicationsFailed, error, " select()"));
   }
+}
+
+std::int32_t cciTcpAwaitHeartbeatsWay(CONV* primary) {
+  // That the partner's system takes the heartbeat itself says nothing about the partner.
+  constexpr std::uint64_t longestHeartbeat = 128;  // in a TLS record
+  const SendProgress start = sendProgressOf(primary->Socket);
+  const timeval limit{.tv_sec = heartbeatAnswerTime(primary), .tv_usec = 0};
+  for (auto taken = start.Taken; taken + longestHeartbeat < start.Taken + start.Waiting;) {
+    if (xcsWaitFd(&primary->Socket, 1, SocketWait::readable, &limit, cciTcpBlockingHook, primary) != 0) break;
+    const auto before = std::exchange(taken, sendProgressOf(primary->Socket).Taken);
+    if (taken <= before) return reportReceiveTimeout(primary, socketTimedOut, "select()");
+  }
+  return 0;
 }
 
 std::int32_t cciTcpControl(Work* work, CONV* conversation, TransportQuestion question,

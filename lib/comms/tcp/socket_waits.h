@@ -21,7 +21,6 @@ inline bool usesIoEvents(const Work* work, const CONV* conversation) {
 }
 
 // receiveTimedOut. Recorded as a failure unless the socket is a shared one that is merely quiet.
-std::int32_t reportReceiveTimeout(const Work* work, CONV* conversation, std::int32_t number,
-                                  std::string_view call);
+std::int32_t reportReceiveTimeout(CONV* conversation, std::int32_t number, std::string_view call);
 
 }  // namespace kx

@@ -51,6 +51,9 @@ std::int32_t cciTcpReceive(Work* work, CONV* conversation, std::uint32_t* length
 std::int32_t cciTcpReceiveBytes(Work* work, CONV* conversation, std::uint32_t* length, char* buffer);
 // Waits until the socket is readable, for at most the receive time-out.
 std::int32_t cciTcpSelect(Work* work, CONV* conversation);
+// After a heartbeat: waits while it lies behind other bytes in the send buffer, or until something arrives.
+// receiveTimedOut when the partner takes none of those bytes in the time that it has for an answer.
+std::int32_t cciTcpAwaitHeartbeatsWay(CONV* primary);
 std::int32_t cciTcpControl(Work* work, CONV* conversation, TransportQuestion question, std::uint32_t* answer);
 
 // 0x20009207. The data lies in the receive buffer; what else has arrived is read behind it.

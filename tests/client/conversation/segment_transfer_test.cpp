@@ -187,24 +187,41 @@ TEST_F(KeyResets, AMemberAsksThePartnerAndWaitsForTheReceiveThread) {
   share();
   secure(primary);
   auto sender = member(1);
-  // The answer comes before the sender waits, on another thread that needs the key-reset mutex.
+  // The answer is handled on another thread, which needs the key-reset mutex for it.
+  constexpr std::uint32_t keyRenewed = 0;  // among the lengths
   std::thread receiver;
   std::string request;
   calls.onSend = [&](const char* segment) {
     if (segment[kx::tshSegmentType] != kx::segmentSocketAction) return;
     request.assign(segment, 48);
-    kx::xcsPostThreadEvent(primary->ReadyEvent);
+    receiver = std::thread([&] {
+      {
+        const kx::MutexHold hold(primary->KeyResetMutex);
+        primary->Secure.ResetSecretKey(nullptr, primary);
+        calls.sent.push_back(keyRenewed);
+      }
+      kx::xcsPostThreadEvent(primary->ReadyEvent);
+    });
   };
   EXPECT_EQ(0, sendAs(&sender, std::string(20000, 'x')));
   EXPECT_EQ(0, sendAs(&sender, std::string(15000, 'x')));
-  EXPECT_EQ((std::vector<std::uint32_t>{20036, 48, 15036}), calls.sent);
+  receiver.join();
+  EXPECT_EQ((std::vector<std::uint32_t>{20036, 48, keyRenewed, 15036}), calls.sent);
   EXPECT_EQ(std::string("TSHC\0\0\0\x30\x02\x0C", 10), request.substr(0, 10));
   EXPECT_EQ(std::string("\0\0\0\0\0\0\0\0\x04\0\0\0\0\0\0\0\0\0\0\0", 20), request.substr(28));
   EXPECT_EQ(0U, primary->SSLCF);
 
   // A broken connection ends the wait; the mutexes are free afterwards, whatever happened.
-  kx::setOption(primary, kx::convBroken);
-  EXPECT_EQ(kx::conversationBroken, sendAs(&sender, ""));
+  EXPECT_EQ(0, sendAs(&sender, std::string(20000, 'x')));
+  calls.onSend = [&](const char*) {
+    receiver = std::thread([&] {
+      const kx::MutexHold hold(primary->KeyResetMutex);
+      kx::setOption(primary, kx::convBroken);
+      kx::xcsPostThreadEvent(primary->ReadyEvent);
+    });
+  };
+  EXPECT_EQ(kx::conversationBroken, sendAs(&sender, std::string(15000, 'x')));
+  receiver.join();
   EXPECT_FALSE(kx::xcsQueryThreadMutexSem(primary->SendMutex));
   EXPECT_FALSE(kx::xcsQueryThreadMutexSem(primary->KeyResetMutex));
   EXPECT_EQ(0U, primary->SSLCF);
@@ -252,6 +269,23 @@ TEST(SegmentTrace, EveryTypeHasItsName) {
   EXPECT_STREQ("<KXSUBRQ   ", kx::rmsSegmentTypeName(0x9F));
   EXPECT_STREQ(">XAStart   ", kx::rmsSegmentTypeName(0xB1));
   EXPECT_STREQ(">XAComplete", kx::rmsSegmentTypeName(0xAA));
+}
+
+// ---- A thread that its owner is about to end ----
+
+TEST_F(SegmentTransfer, ASenderThatIsToBeKilledGoesOnOnlyWhenItIsSpared) {
+  connect();
+  work.KillPending = 1;
+  std::uint32_t flags = 0;
+  kx::setTraceSink([&](std::string_view line) {
+    if (!line.ends_with("Waiting to be killed")) return;
+    flags = work.Flags;
+    work.KillPending = 0;
+  });
+  EXPECT_EQ(0, send(makeSegment("")));
+  kx::setTraceSink({});
+  EXPECT_NE(0U, flags & kx::workInTransportCall);
+  EXPECT_EQ(0U, work.Flags & kx::workInTransportCall);
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <cstdlib>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -12,6 +13,7 @@ struct ExitJournal {
   std::vector<std::string> calls;  // "kind.number/reason", and for security messages what they said
   KXCXP parameters;                // of the last call,
   KXCD definition;                 // as the exit found them
+  std::function<void(KXCXP& parameters, KXCD& definition)> delegate;  // what the exit "delegating" does
 };
 
 // The libraries of the exits find the test's journal through the environment.

@@ -1,5 +1,8 @@
 #include "tests/client/sharing/shared_socket.h"
 
+#include "platform/common/text.h"
+#include "platform/sockets/send_progress.h"
+
 namespace {
 
 using Heartbeats = SharedSocket;
@@ -41,12 +44,16 @@ TEST_F(Heartbeats, APartnerThatStopsAnsweringIsGivenUp) {
 
 TEST_F(Heartbeats, ASenderThatThePartnerKeepsWaitingDoesNotHideThatItIsGone) {
   Member first;
+  kx::setField(definition.Cd.ChannelName, "STUCK");
   share(first, 1);
+  EXPECT_EQ(60, kx::sharedWord(first.conversation()->pPrimaryConv->LongestWait).exchange(1));
   std::int32_t result = 0;
   while (result == 0) result = first.send(std::string(30000, 'x'));
   // The end of the socket may come between two segments of a slow sender.
   EXPECT_TRUE(result == kx::sendFailed || result == kx::conversationBroken) << result;
   first.leave();
+  EXPECT_NE(std::string::npos,
+            dataDirectory().read("errors/error.log").find("Channel STUCK heard nothing from 127.0.0.1"));
 }
 
 // Without heartbeats nothing else would show that the partner is gone.
@@ -67,6 +74,17 @@ TEST_F(Heartbeats, ALeavingConversationWaitsForItsPartnerOnlyWhereTheyWatch) {
     EXPECT_EQ(member == &first ? kx::receiveTimedOut : kx::sendFailed, result);
     partner.end();
   }
+}
+
+TEST_F(Heartbeats, APartnerThatTakesNothingOfAFullBufferIsGivenUpWithinSeconds) {
+  Member first;
+  share(first, 1);
+  const auto start = std::chrono::steady_clock::now();
+  const int socket = first.conversation()->Socket;
+  while (kx::sendProgressOf(socket).Waiting < 200000) ASSERT_EQ(0, first.send(std::string(30000, 'x')));
+  std::string body;
+  EXPECT_EQ(kx::conversationBroken, first.receive(&body));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30));
 }
 
 }  // namespace

@@ -6,7 +6,6 @@
 
 #include "lib/client/exits/channel_exits.h"
 #include "lib/client/records/conversation_locks.h"
-#include "lib/client/sharing/receive_thread.h"
 #include "tests/client/sharing/longest_news.h"
 #include "tests/client/sharing/shared_socket.h"
 
@@ -226,8 +225,10 @@ TEST_F(JoiningAndEnding, TheLossOfTheSocketReachesEveryoneAtOnce) {
 TEST_F(JoiningAndEnding, APartnerThatStaysSilentIsNotWaitedForWithoutLimit) {
   Member first;
   share(first);
-  kx::awaitReceiveThread(first.conversation()->pPrimaryConv, 100);
-  EXPECT_EQ("", partner.receive(1));
+  EXPECT_EQ(60, kx::sharedWord(first.conversation()->pPrimaryConv->LongestWait).exchange(1));
+  first.leave();
+  EXPECT_EQ(actionEnd, arrivalAt(partner).action());
+  EXPECT_TRUE(arrivalAt(partner).ended());
 }
 
 }  // namespace

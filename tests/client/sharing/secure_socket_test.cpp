@@ -78,9 +78,12 @@ TEST_F(SecureSocket, NobodySendsWhileThePartnerRenewsTheKey) {
     resets = 0;
     Member first;
     shareSecurely(first, resetCount);
-    // Unasked, they change nothing.
+    const auto resetPending = kx::sharedWord(first.session->PrimarySession->ResetPending);
+    resetPending = 1;
+    // Unasked, the end of a renewal changes nothing else.
     ASSERT_TRUE(partner.send(actionSegment(resetDone) + actionSegment(askForReset)));
     EXPECT_EQ(askForReset, arrivalAt(partner).action());
+    EXPECT_EQ(0U, resetPending);
     std::thread sending([&] { EXPECT_EQ(0, first.send("after")); });
     ASSERT_TRUE(partner.send(actionSegment(goAhead)));
     EXPECT_EQ(resetDone, arrivalAt(partner).action());

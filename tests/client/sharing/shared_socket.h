@@ -117,6 +117,7 @@ class SharedSocket : public testing::Test {
     kx::CONV* conversation = session->Conversation;
     conversation->SecureType = kx::securePlain;
     conversation->Options2 = 0;
+    kx::cccSetChannelName(conversation, &definition);
     ASSERT_EQ(0, kx::cccInitiateConversation(member.work, &config, conversation, &session->TransferState));
     partner = LoopbackPartner(listener.accept());
   }

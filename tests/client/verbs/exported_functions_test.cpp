@@ -1,5 +1,6 @@
 // The library as it is installed: every verb does its work through the function that is exported by name.
 #include <dlfcn.h>
+#include <utility>
 
 #include "lib/kxi/exported_verbs.h"
 #include "tests/client/verbs/application.h"
@@ -79,6 +80,47 @@ TEST_F(ExportedFunctions, DoTheWorkOfEveryVerb) {
   EXPECT_EQ(CALL(reqKXCLOSE, hconn, &subscription, KXCO_NONE), done);
   EXPECT_EQ(CALL(reqKXCLOSE, hconn, &queue, KXCO_NONE), done);
   EXPECT_EQ(CALL(reqKXDISC, &hconn, nullptr), done);
+}
+
+// Every argument is a word here, as a caller without this library's headers sees them.
+TEST_F(ExportedFunctions, ImplementationsTakeTheWordsOfTheirForwarders) {
+  Answer answer;
+  const auto callWith = [&](const char* name, auto... words) {
+    reinterpret_cast<void (*)(decltype(words)...)>(dlsym(installedLibrary(), name))(words...);
+    return std::exchange(answer, {});
+  };
+  const auto verb = [&](const char* name, auto... words) {
+    return callWith(name, words..., &answer.compCode, &answer.reason);
+  };
+  void* const unused = nullptr;
+  KXHCONN hconn = KXHCONN_NONE;
+  std::int32_t kind = -1;
+  ASSERT_EQ(callWith("rreqKXCONN", "", &hconn, &answer.compCode, &answer.reason, 1, 0, 0, &kind), done);
+  EXPECT_EQ(std::exchange(kind, -1), 0);
+  ASSERT_EQ(verb("rreqKXDISC", &hconn, unused), done);
+  KXCNO cno = KXCNO_DEFAULT;
+  ASSERT_EQ(callWith("rreqKXCONNX", "", &cno, &hconn, &answer.compCode, &answer.reason, 1, 0, 0, &kind),
+            done);
+  EXPECT_EQ(kind, 0);
+
+  KXHOBJ queue = KXHOBJ_NONE, subscription = KXHOBJ_NONE;
+  KXOD od = queueNamed("Q");
+  kx::LPOO options{.Options = KXOO_OUTPUT};
+  ASSERT_EQ(verb("rreqKXOPEN", hconn, &od, &options, &queue), done);
+  KXMD md = KXMD_DEFAULT;
+  KXPMO pmo = KXPMO_DEFAULT;
+  EXPECT_EQ(verb("rreqKXPUT", hconn, queue, &md, &pmo, 3, "one", unused), done);
+  EXPECT_EQ(verb("rreqKXPUT1", hconn, &od, &md, &pmo, 3, "two", unused), done);
+  EXPECT_EQ(queueManager_.messages("Q").size(), 2U);
+
+  KXSD sd = KXSD_DEFAULT;
+  sd.Options = KXSO_CREATE;
+  sd.ObjectString = {const_cast<char*>("prices"), 0, 0, KX_NUL_TERMINATED, KXCCSID_DEFAULT};
+  ASSERT_EQ(verb("rreqKXSUB", hconn, unused, &sd, unused, &queue, &subscription), done);
+  EXPECT_EQ(verb("rreqKXSUBRQ", hconn, subscription, unused, KXSR_ACTION_PUBLICATION, unused), done);
+  EXPECT_EQ(verb("rreqKXCB", KXHCONN_NONE, KXOP_REGISTER, unused, unused, queue, unused, unused),
+            failed(KXRC_CONNECTION_HANDLE_INVALID));
+  EXPECT_EQ(verb("rreqKXDISC", &hconn, unused), done);
 }
 
 }  // namespace

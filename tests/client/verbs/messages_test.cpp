@@ -180,4 +180,13 @@ TEST_F(MessagesToAList, NeedNoRoomForTheAnswers) {
   EXPECT_EQ(queueManager_.messages("B").size(), 1U);
 }
 
+using Closing = VerbTest;
+
+TEST_F(Closing, AnInputHandleOnASharedSocketKeepsTheQueueManagersWarning) {
+  constexpr std::int32_t incompleteGroup = 2241;
+  queueManager_.failNext(standin::Step::close, {.result = standin::Result{KXCC_WARNING, incompleteGroup}});
+  EXPECT_EQ(application_.close(&queue_), warned(incompleteGroup));
+  EXPECT_EQ(queue_, KXHOBJ_NONE);
+}
+
 }  // namespace

@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "lib/client/records/connection_record.h"
+#include "lib/kxi/exported_verbs.h"
 #include "tests/client/verbs/application.h"
 
 namespace {
@@ -113,6 +114,16 @@ TEST_F(Traces, AreKeptShortInTheCallHistory) {
   EXPECT_EQ(words[11], 0x48574F4EU);  // the start of the name
   EXPECT_EQ(words[20], 0x40000000 + thread);
   EXPECT_EQ(words[25], 0x30020000U + KXRC_OBJECT_NAME_UNKNOWN);
+}
+
+TEST_F(Traces, OfACallbackVerbKeepTheThirdWordOfItsExtension) {
+  const kx::CallHistory& history = connection().History;
+  const auto start = history.Position;
+  const std::int32_t extension[]{1, 2, 77};
+  Answer answer;
+  reqKXCB(application_.hconn, KXOP_SUSPEND, nullptr, extension, queue_, nullptr, nullptr, &answer.compCode,
+          &answer.reason);
+  EXPECT_EQ(history.Words[start + 2], 77U);
 }
 
 }  // namespace

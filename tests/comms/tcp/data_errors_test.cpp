@@ -59,7 +59,7 @@ TEST_F(DataErrors, ExpiredReadsAddUpToTheTimeOut) {
   readErrors = expired;
   EXPECT_EQ(kx::receiveTimedOut, receive());
   EXPECT_EQ(3, reads);
-  EXPECT_EQ("20009271 10060 10060 [][" + listener.address() + "][recv()]", errorText());
+  EXPECT_EQ("20009271 10060 10060 [TO.PARTNER][" + listener.address() + "][recv()]", errorText());
 
   // An unanswered heartbeat shortens the wait, and without a limit nothing else ends it.
   for (const std::int32_t limit : {65, 0}) {

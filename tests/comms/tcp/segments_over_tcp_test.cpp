@@ -97,7 +97,7 @@ TEST_F(SegmentsOverTcp, ThePeekCheckLooksBehindASegment) {
 TEST_F(SegmentsOverTcp, AWaitEndsWithTheTimeOut) {
   const std::string waited =
       "20009259 0 0 [" + listener.address() + "][TCP/IP][select() [TIMEOUT] 1 seconds]";
-  const std::string read = "20009271 10060 10060 [][" + listener.address() + "][recv()]";
+  const std::string read = "20009271 10060 10060 [TO.PARTNER][" + listener.address() + "][recv()]";
   const struct {
     std::int32_t blocking, expiringReads;
     const std::string& error;

@@ -57,6 +57,12 @@ extern "C" void scripted(KXCXP* parameters, KXCD* definition, std::int32_t* leng
   *length = newLength;
 }
 
+// Leaves all to the test.
+extern "C" void delegating(KXCXP* parameters, KXCD* definition, std::int32_t*, std::int32_t*, void*,
+                           std::int32_t*, void**) {
+  if (const auto& delegate = exitJournal()->delegate) delegate(*parameters, *definition);
+}
+
 // A pair for the two ends of a channel: the first one scrambles every segment and puts a seal behind it, the
 // second one checks and undoes that. With "own" they keep the data in buffers of their own.
 extern "C" void sealing(KXCXP* parameters, KXCD* definition, std::int32_t* length, std::int32_t* room,
