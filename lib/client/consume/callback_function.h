@@ -11,6 +11,7 @@ namespace kx {
 
 // Puts it in place of the present one, which stays where the descriptor names none, and after a failure.
 // Answers the reason of that failure, or 0.
-std::int32_t resolveCallback(const Work* work, const KXCBD& cbd, KXCallback* function, CallbackLibrary* library);
+std::int32_t resolveCallback(const Work* work, const KXCBD& cbd, KXCallback* function,
+                             CallbackLibrary* library);
 
 }  // namespace kx

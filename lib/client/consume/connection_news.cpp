@@ -17,8 +17,8 @@ struct ConnectionEvent {
 };
 
 constexpr ConnectionEvent events[] = {
-    {0x1, false, KXRC_CONNECTION_BROKEN},        {0x2, false, KXRC_CONNECTION_QUIESCING},
-    {0x4, false, KXRC_CONNECTION_STOPPING},      {0x8, true, KXRC_QUEUE_MANAGER_QUIESCING},
+    {0x1, false, KXRC_CONNECTION_BROKEN},      {0x2, false, KXRC_CONNECTION_QUIESCING},
+    {0x4, false, KXRC_CONNECTION_STOPPING},    {0x8, true, KXRC_QUEUE_MANAGER_QUIESCING},
     {0x10, true, KXRC_QUEUE_MANAGER_STOPPING},
 };
 
@@ -77,7 +77,8 @@ void rpqDeliverEventsToHandler(Work* work, RKXC* connection) {
   ConsumptionState& consumption = connection->Consumption;
   for (const ConnectionEvent& event : events) {
     if (!isHandlerCallDue(*connection)) return;
-    if ((consumption.EventsRaised & event.bit) != 0 && (consumption.EventsDelivered.fetch_or(event.bit) & event.bit) == 0)
+    if ((consumption.EventsRaised & event.bit) != 0 &&
+        (consumption.EventsDelivered.fetch_or(event.bit) & event.bit) == 0)
       rpqCallEventHandler(work, connection, newsOf(event.reason));
   }
 }

@@ -12,7 +12,5 @@ bool isHandlerCallDue(const RKXC& connection);
 void rpqDeliverEventsToHandler(Work* work, RKXC* connection);
 // Those that were raised before it registered, and the loss of its unit of work. The others are in its queue.
 void deliverEventsToConsumer(Turn* turn, ProxyQueue* queue);
-// Once the connection is re-established, each may be raised again.
-void rpqForgetConnEvents(RKXC* connection);
 
 }  // namespace kx

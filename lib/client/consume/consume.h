@@ -26,6 +26,8 @@ void rpqKXCTL(Work* work, RKXC* connection, LookupEntry** token, std::int32_t op
 
 // Tells the event handler and every consumer, once. Most reasons are no event. No queue's mutex is held.
 void rpqRaiseConnEvent(Work* work, RKXC* connection, std::int32_t reason);
+// Once the connection is re-established, each may be raised again.
+void rpqForgetConnEvents(RKXC* connection);
 // Gives the connection a turn on its dispatcher, which it gets now if it has none and needs one. This may be
 // called with a queue's mutex held: it only takes note and wakes. 0, or why there is no dispatcher.
 std::int32_t rpqWakeDispatcher(Work* work, RKXC* connection);
@@ -35,8 +37,9 @@ void rpqScheduleDispatch(Work* work, RKXC* connection, ProxyQueue* queue, bool f
                          std::int32_t* reason);
 // A verb has given the start mutex back, which the dispatcher may have found taken.
 void rpqNoteStartMutexFree(RKXC* connection);
-// Waits until the dispatcher has carried out what verbs have asked of it, and they are back.
-void rpqAwaitHandover(RKXC* connection);
+// Waits until the dispatcher has carried out what verbs have asked of it, and they are back. False when the
+// wait fails.
+bool rpqAwaitHandover(RKXC* connection);
 
 // ---- With the start mutex ----
 

@@ -23,7 +23,6 @@ struct Control {
   LookupEntry** token;
   const KXCTLO& options;
   bool isInCallback = isInCallbackOf(work, connection);
-  bool isHeld = true;  // another thread may disconnect while the verb waits for the dispatcher
 
   bool is(std::uint32_t flag) const { return (connection->Flags & flag) != 0; }
   void mark(std::uint32_t marks) const { connection->Consumption.Marks |= marks; }
@@ -44,19 +43,18 @@ void carryOutHere(const Control& verb) {
 }
 
 // The dispatcher needs the start mutex, and the verbs of its callbacks need the hold.
-std::int32_t awaitDispatcher(Control& verb, std::uint32_t request) {
+std::int32_t awaitDispatcher(const Control& verb, std::uint32_t request) {
   ConnectionPause pause(verb.work, verb.connection, verb.token);
   const VerbAway away(verb.connection);
   if (!away.canWait()) return KXRC_RESOURCE_UNAVAILABLE;
   pause.giveUp();
   const bool isDone = away.await(request);
-  verb.isHeld = pause.takeAgain();
-  if (!verb.isHeld) return KXRC_CONNECTION_HANDLE_INVALID;
+  if (!pause.takeAgain()) return KXRC_CONNECTION_HANDLE_INVALID;
   return isDone ? KXRC_NONE : KXRC_UNEXPECTED_ERROR;
 }
 
 // A callback never waits for its own dispatcher, which carries the request out when the callback returns.
-std::int32_t haveCarriedOut(Control& verb, std::uint32_t request) {
+std::int32_t haveCarriedOut(const Control& verb, std::uint32_t request) {
   if (verb.isInCallback) {
     rpqWakeDispatcher(verb.work, verb.connection);
     return KXRC_NONE;
@@ -71,7 +69,7 @@ std::int32_t haveCarriedOut(Control& verb, std::uint32_t request) {
 }
 
 // The request stands before the state changes: a verb that finds consumption at rest waits for it.
-std::int32_t halt(Control& verb, std::uint32_t request) {
+std::int32_t halt(const Control& verb, std::uint32_t request) {
   if (request == consumeStopPending) {
     verb.mark(request | consumeSweepPending);
     verb.connection->Flags &= ~(connConsumeStarted | connConsumeSuspended | connStartedWithWait);
@@ -102,7 +100,7 @@ class StartWaitScope {
   RKXC* connection_;
 };
 
-std::int32_t deliverHere(Control& verb) {
+std::int32_t deliverHere(const Control& verb) {
   OwnDispatcher dispatcher(verb.connection);
   if (!dispatcher.isReady()) return KXRC_RESOURCE_UNAVAILABLE;
   const StartWaitScope started(verb.connection);
@@ -113,7 +111,7 @@ std::int32_t deliverHere(Control& verb) {
   return why;
 }
 
-std::int32_t runStartWait(Control& verb) {
+std::int32_t runStartWait(const Control& verb) {
   if (!hasActiveConsumer(verb.connection)) return KXRC_NO_ACTIVE_CONSUMER;
   const std::int32_t why = deliverHere(verb);
   if (isHandlerCallDue(*verb.connection)) rpqWakeDispatcher(verb.work, verb.connection);
@@ -124,7 +122,7 @@ std::int32_t runStartWait(Control& verb) {
 
 // ---- The operations ----
 
-std::int32_t startOnOwnThread(Control& verb) {
+std::int32_t startOnOwnThread(const Control& verb) {
   rpqDetachDispatcher(verb.connection);
   verb.mark(consumeOwnThread | consumeStartPending);
   if (const auto why = schedule(verb)) {
@@ -135,7 +133,7 @@ std::int32_t startOnOwnThread(Control& verb) {
   return haveCarriedOut(verb, consumeStartPending);
 }
 
-std::int32_t start(Control& verb) {
+std::int32_t start(const Control& verb) {
   if (verb.is(connConsumeSuspended)) return KXRC_CONSUMPTION_WRONG_STATE;
   if (verb.is(connConsumeStarted | connStartedWithWait)) return KXRC_CONSUMPTION_STARTED;
   if (verb.is(connTransactionOpen)) return KXRC_XA_TRANSACTION_ACTIVE;
@@ -162,7 +160,7 @@ std::int32_t start(Control& verb) {
   return why == KXRC_NONE && !verb.is(connConsumeStarted) ? KXRC_CONSUMPTION_STOPPED : why;
 }
 
-std::int32_t startAndWait(Control& verb) {
+std::int32_t startAndWait(const Control& verb) {
   if (verb.is(connConsumeSuspended)) return KXRC_CONSUMPTION_WRONG_STATE;
   if (verb.isInCallback) return KXRC_NOT_ALLOWED_HERE;
   if (verb.is(connConsumeStarted | connStartedWithWait)) return KXRC_CONSUMPTION_WRONG_STATE;
@@ -170,16 +168,16 @@ std::int32_t startAndWait(Control& verb) {
   return runStartWait(verb);
 }
 
-std::int32_t stop(Control& verb) {
+std::int32_t stop(const Control& verb) {
   return verb.is(connConsumeStarted) ? halt(verb, consumeStopPending) : KXRC_NONE;
 }
 
-std::int32_t suspend(Control& verb) {
+std::int32_t suspend(const Control& verb) {
   if (!verb.is(connConsumeStarted)) return KXRC_CONSUMPTION_WRONG_STATE;
   return verb.is(connConsumeSuspended) ? KXRC_NONE : halt(verb, consumeSuspendPending);
 }
 
-std::int32_t resume(Control& verb) {
+std::int32_t resume(const Control& verb) {
   if (!verb.is(connConsumeStarted)) return KXRC_CONSUMPTION_WRONG_STATE;
   if (verb.is(connStartedWithWait)) return verb.isInCallback ? KXRC_NOT_ALLOWED_HERE : runStartWait(verb);
   if (!verb.is(connConsumeSuspended)) return KXRC_NONE;
@@ -198,15 +196,18 @@ std::int32_t checkOptions(const RKXC* connection, const KXCTLO* ctlo) {
   if (ctlo == nullptr || std::memcmp(ctlo->StrucId, KXCTLO_STRUC_ID, sizeof ctlo->StrucId) != 0)
     return KXRC_CONTROL_OPTIONS_INVALID;
   if (ctlo->Version != 1) return KXRC_CONTROL_OPTIONS_VERSION_INVALID;
-  if ((ctlo->Options & ~(KXCTLO_THREAD_AFFINITY | KXCTLO_FAIL_IF_QUIESCING)) != 0) return KXRC_OPTIONS_INVALID;
-  const bool quiesces = (ctlo->Options & KXCTLO_FAIL_IF_QUIESCING) != 0 && (connection->Flags & connQuiescing) != 0;
+  if ((ctlo->Options & ~(KXCTLO_THREAD_AFFINITY | KXCTLO_FAIL_IF_QUIESCING)) != 0)
+    return KXRC_OPTIONS_INVALID;
+  const bool quiesces =
+      (ctlo->Options & KXCTLO_FAIL_IF_QUIESCING) != 0 && (connection->Flags & connQuiescing) != 0;
   return quiesces ? KXRC_CONNECTION_QUIESCING : KXRC_NONE;
 }
 
-std::int32_t control(Work* work, RKXC* connection, LookupEntry** token, std::int32_t operation, const KXCTLO* ctlo) {
+std::int32_t control(Work* work, RKXC* connection, LookupEntry** token, std::int32_t operation,
+                     const KXCTLO* ctlo) {
   if (const auto why = checkSessionForCallbacks(work)) return why;
   if (const auto why = checkOptions(connection, ctlo)) return why;
-  Control verb{work, connection, token, *ctlo};
+  const Control verb{work, connection, token, *ctlo};
   carryOutHere(verb);  // a callback of another connection does not wait for what is under way
   switch (operation) {
     case KXOP_START: return start(verb);

@@ -42,7 +42,8 @@ void checkConsumer(const Turn& turn, ProxyQueue* queue, ShortLock& lock) {
   queue->Status &= ~queueCheckDue;
   if (restoreConsumerOptions(turn.work, queue) != KXRC_NONE) return;
   if (waitIntervalOf(*queue) == 0) queue->Status |= queueNoMessageDue;
-  if (queue->pQueueTop != nullptr || !hasStatus(*queue, queueRequestNeeded | queueErrorPending | queueSelectionChanged))
+  if (queue->pQueueTop != nullptr ||
+      !hasStatus(*queue, queueRequestNeeded | queueErrorPending | queueSelectionChanged))
     return;
   lock.unlock();
   askForConsumer(turn, queue);
@@ -116,7 +117,9 @@ bool walk(Pass pass) {
 // Meanwhile nobody tells the queue manager that the consumers are idle.
 class NoMessageCheck {
  public:
-  explicit NoMessageCheck(RKXC* connection) : marks_(connection->Consumption.Marks) { marks_ |= consumeAwaitsCheck; }
+  explicit NoMessageCheck(RKXC* connection) : marks_(connection->Consumption.Marks) {
+    marks_ |= consumeAwaitsCheck;
+  }
   ~NoMessageCheck() { marks_ &= ~(consumeAwaitsCheck | consumeCheckOutstanding); }
   NoMessageCheck(const NoMessageCheck&) = delete;
   NoMessageCheck& operator=(const NoMessageCheck&) = delete;

@@ -31,7 +31,8 @@ MutexHandle asyncMutex() {
 // ---- With the asynchronous-consume mutex: which connection is whose ----
 
 void wake(const rpqDISPATCHER* dispatcher) {
-  if (dispatcher != nullptr && (dispatcher->Flags & dispatcherWaiting) != 0) xcsPostThreadEvent(dispatcher->WakeEvent);
+  if (dispatcher != nullptr && (dispatcher->Flags & dispatcherWaiting) != 0)
+    xcsPostThreadEvent(dispatcher->WakeEvent);
 }
 
 void append(rpqDISPATCHER* dispatcher, RKXC* connection) {
@@ -73,7 +74,8 @@ std::int32_t startDispatcher(rpqDISPATCHER** started) {
   std::unique_ptr<rpqDISPATCHER> dispatcher(new (std::nothrow) rpqDISPATCHER);
   if (dispatcher == nullptr) return rcNoStorage;
   if (xcsCreateThreadEvent(&dispatcher->WakeEvent, 0) != rcOk) return rcSystemFailure;
-  if (xcsCreateKXThread(threadKind, &dispatcher->Thread, startOption, dispatcherThread, dispatcher.get()) != rcOk) {
+  if (xcsCreateKXThread(threadKind, &dispatcher->Thread, startOption, dispatcherThread, dispatcher.get()) !=
+      rcOk) {
     xcsCloseThreadEvent(&dispatcher->WakeEvent);
     return rcSystemFailure;
   }
@@ -95,7 +97,8 @@ rpqDISPATCHER* findSharedDispatcher(const ConfigurationBlock& settings) {
     if ((dispatcher->Flags & dispatcherDedicated) != 0) continue;
     if (dispatcher->AttachedCount < std::max(settings.ACConnsPerThread, 1)) return dispatcher;
     ++shared;
-    if (leastLoaded == nullptr || dispatcher->AttachedCount < leastLoaded->AttachedCount) leastLoaded = dispatcher;
+    if (leastLoaded == nullptr || dispatcher->AttachedCount < leastLoaded->AttachedCount)
+      leastLoaded = dispatcher;
   }
   return settings.ACMaxThreads > 0 && shared >= settings.ACMaxThreads ? leastLoaded : nullptr;
 }
@@ -221,7 +224,8 @@ void dispatch(Work* work, rpqDISPATCHER* dispatcher, ShortLock& lock) {
     if (RKXC* connection = claimTurn(dispatcher)) {
       serve(work, connection, lock);
     } else if (dispatcher->AttachedCount == 0) {
-      if (sleep(dispatcher, lock, settings.ACThreadIdleTimeout) != rcOk && dispatcher->AttachedCount == 0) return;
+      if (sleep(dispatcher, lock, settings.ACThreadIdleTimeout) != rcOk && dispatcher->AttachedCount == 0)
+        return;
     } else if (untilDeadline != waitWithoutLimit || (dispatcher->Flags & dispatcherDedicated) != 0) {
       sleep(dispatcher, lock, untilDeadline);
     } else if (sleep(dispatcher, lock, std::max(settings.ACThreadSleepTimeout, 1)) != rcOk) {
@@ -260,7 +264,8 @@ void dispatcherThread(void* argument) {
   if (inForkedProcess()) return;
   Work* work = nullptr;
   std::int32_t compCode = KXCC_OK, reason = KXRC_NONE;
-  catchExceptions(&compCode, &reason, [&] { rccInitThreadWork(xihQueryThreadEntry2(), &work, &compCode, &reason); });
+  catchExceptions(&compCode, &reason,
+                  [&] { rccInitThreadWork(xihQueryThreadEntry2(), &work, &compCode, &reason); });
   const FunctionTrace trace(componentClient, consumeDispatcher);
   ShortLock lock(asyncMutex());  // which the starter has until it has attached its connection
   const DispatcherEnd end(work, static_cast<rpqDISPATCHER*>(argument), lock);
@@ -370,17 +375,17 @@ VerbAway::~VerbAway() {
 
 bool VerbAway::await(std::uint32_t request) const {
   const ConsumptionState& consumption = connection_->Consumption;
-  return awaitDispatcher(connection_,
-                         [&] { return (consumption.Marks & request) == 0 || consumption.Dispatcher == nullptr; });
+  return awaitDispatcher(
+      connection_, [&] { return (consumption.Marks & request) == 0 || consumption.Dispatcher == nullptr; });
 }
 
-void rpqAwaitHandover(RKXC* connection) {
+bool rpqAwaitHandover(RKXC* connection) {
   const ConsumptionState& consumption = connection->Consumption;
   {
     const ShortLock lock(asyncMutex());
     if (connection->DispatchEvent == nullptr) xcsCreateThreadEvent(&connection->DispatchEvent, 0);
   }
-  awaitDispatcher(connection, [&] {
+  return awaitDispatcher(connection, [&] {
     return consumption.VerbsAway == 0 && (!hasRequests(connection) || consumption.Dispatcher == nullptr);
   });
 }

@@ -32,13 +32,16 @@ class CallbackScope {
       : work_(work),
         slot_{connection, work->Dispatch},
         current_(work->CurrentConnection),
-        hasSession_(work->pSess != nullptr) {
+        hasSession_(work->pSess != nullptr),
+        isInsideVerb_(connection->Owner == work) {
+    if (isInsideVerb_) ++work_->ExitNesting;
     work_->Dispatch = &slot_;
     if ((work_->Flags & workReconnecting) == 0) work_->CurrentConnection = nullptr;
     ++connection->Consumption.CallsInHand;
   }
   ~CallbackScope() {
     --slot_.Connection->Consumption.CallsInHand;
+    if (isInsideVerb_) --work_->ExitNesting;
     work_->Dispatch = slot_.Outer;
     work_->CurrentConnection = current_;
     work_->pSess = hasSession_ ? rccCurrentSession(work_, slot_.Connection) : nullptr;
@@ -51,6 +54,7 @@ class CallbackScope {
   DispatchSlot slot_;
   RKXC* current_;
   bool hasSession_;
+  bool isInsideVerb_;
 };
 
 // Exits and hooks count on the hold, which a dispatcher takes only for them. While consumption does not run,
@@ -125,7 +129,8 @@ bool takeRefusal(Invocation& call, const KXGMO* options) {
   if (call.callback.Buffer != nullptr && context->BufferLength > 0)
     std::memset(call.callback.Buffer, 0, static_cast<std::size_t>(context->BufferLength));
   context->DataLength = 0;
-  if (context->Reason != KXRC_NO_MSG_AVAILABLE || context->CallType != KXCBCT_EVENT || options == nullptr) return true;
+  if (context->Reason != KXRC_NO_MSG_AVAILABLE || context->CallType != KXCBCT_EVENT || options == nullptr)
+    return true;
   const bool isFinite = (options->Options & KXGMO_WAIT) != 0 && options->WaitInterval != KX_UNLIMITED;
   traceQueue(call.work, "%s",
              isFinite ? "ZEV callback changed reason to KXRC_NO_MSG_AVAILABLE (finite wait)"
@@ -143,8 +148,9 @@ bool unprotect(Invocation& call) {
     const HoldForExits hold(call.work, connection);
     if (!hold.isHeld() || connection->ProtectionPolicy != 1 || connection->InSplExit != 0) return true;
     connection->InSplExit = 1;
-    messageProtectionHooks.skxxCallbackBefore(&connection->ExitParameters, &connection->ExitContext, &call.hconn,
-                                              &callback.Md, &callback.Gmo, &callback.Buffer, &call.context);
+    messageProtectionHooks.skxxCallbackBefore(&connection->ExitParameters, &connection->ExitContext,
+                                              &call.hconn, &callback.Md, &callback.Gmo, &callback.Buffer,
+                                              &call.context);
     connection->InSplExit = 0;
   }
   setConsumerState(call);
@@ -173,13 +179,16 @@ bool isConvertedByExit(Invocation& call) {
 std::int32_t largerSize(std::int32_t size, std::int32_t maxMsgLength) {
   constexpr std::int64_t smallest = 64, largest = 1 << 30;
   const std::int64_t limit = maxMsgLength < 0 ? largest : std::min<std::int64_t>(maxMsgLength, largest);
-  return size >= limit ? 0 : static_cast<std::int32_t>(std::min(std::max(2 * std::int64_t{size}, smallest), limit));
+  return size >= limit
+             ? 0
+             : static_cast<std::int32_t>(std::min(std::max(2 * std::int64_t{size}, smallest), limit));
 }
 
 void convert(Invocation& call) {
   Callback& callback = call.callback;
   KXCBC* context = call.context;
-  const std::int32_t ccsid = callback.CodedCharSetId != KXCCSID_PROCESS ? callback.CodedCharSetId : call.sessionCcsid;
+  const std::int32_t ccsid =
+      callback.CodedCharSetId != KXCCSID_PROCESS ? callback.CodedCharSetId : call.sessionCcsid;
   const std::int32_t received = std::min(context->DataLength, context->BufferLength);
   const bool isCut = received < context->DataLength;
   std::int32_t length = 0, compCode = KXCC_OK, reason = KXRC_NONE;
@@ -187,10 +196,11 @@ void convert(Invocation& call) {
     length = received;
     compCode = KXCC_OK;
     reason = KXRC_NONE;
-    vpiConvertData(callback.Encoding, ccsid, false, callback.Md, callback.Buffer, context->BufferLength, &length,
-                   &compCode, &reason);
+    vpiConvertData(callback.Encoding, ccsid, false, callback.Md, callback.Buffer, context->BufferLength,
+                   &length, &compCode, &reason);
     const std::int32_t size = largerSize(context->BufferLength, callback.MaxMsgLength);
-    if ((reason != KXRC_CONVERTED_DATA_TOO_BIG && reason != KXRC_CONVERTED_STRING_TOO_BIG) || size == 0) break;
+    if ((reason != KXRC_CONVERTED_DATA_TOO_BIG && reason != KXRC_CONVERTED_STRING_TOO_BIG) || size == 0)
+      break;
 
     std::unique_ptr<char[]> larger(new (std::nothrow) char[static_cast<std::size_t>(size)]());
     if (larger == nullptr) {
@@ -233,8 +243,8 @@ void callFunction(Invocation& call) {
     });
   if (!exitsRan) return;
   withExits(call, KXAXV_CALLBACK, [&](ApiExitBlock* exits) {
-    zutCallApiExitsAfterCallback(exits, &call.hconn, &callback.Md, &callback.Gmo, &callback.Buffer, &call.context,
-                                 &compCode, &reason);
+    zutCallApiExitsAfterCallback(exits, &call.hconn, &callback.Md, &callback.Gmo, &callback.Buffer,
+                                 &call.context, &compCode, &reason);
   });
 }
 
@@ -263,7 +273,8 @@ bool listensTo(const EventHandler& handler, std::int32_t callType) {
     case KXCBCT_REGISTER:
     case KXCBCT_DEREGISTER: return true;
     case KXCBCT_EVENT: return !handler.Suspended && (handler.Options & KXCBDO_EVENT_CALL) != 0;
-    case KXCBCT_MULTICAST_EVENT: return !handler.Suspended && (handler.Options & KXCBDO_MULTICAST_EVENT_CALL) != 0;
+    case KXCBCT_MULTICAST_EVENT:
+      return !handler.Suspended && (handler.Options & KXCBDO_MULTICAST_EVENT_CALL) != 0;
     default: return false;
   }
 }

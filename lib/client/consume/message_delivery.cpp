@@ -20,7 +20,8 @@ namespace {
 // connection does not count as idle.
 class ElementInHand {
  public:
-  ElementInHand(const Turn& turn, ProxyMessage* element, ShortLock& lock) : turn_(turn), element_(element), lock_(lock) {
+  ElementInHand(const Turn& turn, ProxyMessage* element, ShortLock& lock)
+      : turn_(turn), element_(element), lock_(lock) {
     ++turn_.Connection->Consumption.CallsInHand;
     element_->Type |= elementInUse;
   }
@@ -84,11 +85,12 @@ void joinUnitOfWork(RKXC* connection) {
 
 void callWithMessage(const Turn& turn, ProxyQueue* queue, ProxyMessage* message, ShortLock& lock) {
   queue->CallbackContext.Version = 2;
-  MessageCall call{callbackOf(turn.Connection, queue, {.Hobj = queue->ClientHandle,
-                                                       .DataLength = message->ActMsgLength,
-                                                       .Buffer = message->Data,
-                                                       .CompCode = message->CompCode,
-                                                       .Reason = message->ReasonCode}),
+  MessageCall call{callbackOf(turn.Connection, queue,
+                              {.Hobj = queue->ClientHandle,
+                               .DataLength = message->ActMsgLength,
+                               .Buffer = message->Data,
+                               .CompCode = message->CompCode,
+                               .Reason = message->ReasonCode}),
                    queue->ConsumerGmo};
   KXCBC& context = call.callback.Context;
   call.gmo.Version = KXGMO_LAST_VERSION;
@@ -135,14 +137,16 @@ void sweepAfterCall(Turn* turn, ShortLock& lock) {
 bool needsRequest(const ProxyQueue& queue) {
   if (hasStatus(queue, queueGetInhibited | queueQuiesced) || queue.Multicast) return false;
   if (!hasStatus(queue, queueStreaming) || hasStatus(queue, queueSelectionChanged)) return true;
-  return queue.pQueueTop == nullptr && hasStatus(queue, queueErrorPending | queueNoRefill | queueRequestNeeded);
+  return queue.pQueueTop == nullptr &&
+         hasStatus(queue, queueErrorPending | queueNoRefill | queueRequestNeeded);
 }
 
 // A stream that only waits for the consumers to be idle hears of that at the end of the turn.
 void askForMore(const Turn& turn, ProxyQueue* queue, ShortLock& lock) {
   if (!hasActiveConsumer(*queue) || hasStatus(*queue, queueQuiesced))
     turn.Connection->Consumption.Marks |= consumePendingFlowDue;
-  if (!hasActiveConsumer(*queue) || restoreConsumerOptions(turn.work, queue) != KXRC_NONE || !needsRequest(*queue))
+  if (!hasActiveConsumer(*queue) || restoreConsumerOptions(turn.work, queue) != KXRC_NONE ||
+      !needsRequest(*queue))
     return;
   lock.unlock();
   askForConsumer(turn, queue);

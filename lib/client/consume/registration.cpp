@@ -65,7 +65,8 @@ std::int32_t takeOptions(const Registration& verb, ProxyQueue* queue, const KXMD
   if (md != nullptr) descriptor = wholeCopy(*md, descriptor);
   if (gmo != nullptr) options = wholeCopy(*gmo, options);
 
-  if (const auto why = CheckGetMsgOptions(verb.work, queue, Reader::consumer, descriptor, options)) return why;
+  if (const auto why = CheckGetMsgOptions(verb.work, queue, Reader::consumer, descriptor, options))
+    return why;
   if (const auto why = CheckSelectionCriteria(verb.work, queue, descriptor, options, verb.cbd.MaxMsgLength))
     return why;
   queue->ConsumerMd = descriptor;
@@ -160,7 +161,8 @@ void dropNow(Work* work, RKXC* connection, ProxyQueue* queue) {
   ShortLock lock(queue->Mutex);
   Callback last = callbackOf(connection, queue, {.CallType = KXCBCT_DEREGISTER});
   last.Context.Flags = contextFlagsOf(*queue);
-  const bool isCalled = last.Function != nullptr && (queue->ConsumerCbd.Options & KXCBDO_DEREGISTER_CALL) != 0;
+  const bool isCalled =
+      last.Function != nullptr && (queue->ConsumerCbd.Options & KXCBDO_DEREGISTER_CALL) != 0;
   queue->ConsumerCbd.CallbackFunction = nullptr;
   queue->CallbackModule.reset();
   if (queue->GetMsgHandle == queue->ConsumerMsgHandle && !hasStatus(*queue, queueStreaming))
@@ -214,7 +216,8 @@ void changeHandler(const Registration& verb) {
   if (verb.asks(KXOP_REGISTER)) registerHandler(verb);
   if (verb.asks(KXOP_RESUME)) handler.Suspended = false;
   if (verb.operation == KXOP_SUSPEND) handler.Suspended = true;
-  if (verb.asks(KXOP_DEREGISTER) && handler.Function == nullptr) verb.answer(KXCC_WARNING, KXRC_NO_CALLBACK_REGISTERED);
+  if (verb.asks(KXOP_DEREGISTER) && handler.Function == nullptr)
+    verb.answer(KXCC_WARNING, KXRC_NO_CALLBACK_REGISTERED);
   if (verb.asks(KXOP_DEREGISTER)) dropHandler(verb.work, verb.connection);
   noteWhetherHandlerListens(verb.connection);
   if (isHandlerCallDue(*verb.connection)) rpqWakeDispatcher(verb.work, verb.connection);
@@ -223,8 +226,12 @@ void changeHandler(const Registration& verb) {
 // ---- Checks ----
 
 bool isOperation(std::int32_t operation) {
-  constexpr std::int32_t operations[] = {KXOP_REGISTER, KXOP_DEREGISTER,           KXOP_SUSPEND,
-                                         KXOP_RESUME,   KXOP_REGISTER | KXOP_SUSPEND, KXOP_REGISTER | KXOP_RESUME};
+  constexpr std::int32_t operations[] = {KXOP_REGISTER,
+                                         KXOP_DEREGISTER,
+                                         KXOP_SUSPEND,
+                                         KXOP_RESUME,
+                                         KXOP_REGISTER | KXOP_SUSPEND,
+                                         KXOP_REGISTER | KXOP_RESUME};
   return std::ranges::find(operations, operation) != std::end(operations);
 }
 
@@ -240,12 +247,14 @@ std::int32_t rpqCheckCBD(const KXCBD& cbd) {
   return cbd.MaxMsgLength < -1 ? KXRC_MAX_MSG_LENGTH_INVALID : KXRC_NONE;
 }
 
-std::int32_t checkArguments(const Work* work, const RKXC* connection, std::int32_t operation, const KXCBD* cbd) {
+std::int32_t checkArguments(const Work* work, const RKXC* connection, std::int32_t operation,
+                            const KXCBD* cbd) {
   if (const auto why = checkSessionForCallbacks(work)) return why;
   if (!isOperation(operation)) return KXRC_OPERATION_INVALID;
   if (cbd == nullptr) return KXRC_NONE;
   if (const auto why = rpqCheckCBD(*cbd)) return why;
-  const bool quiesces = (cbd->Options & KXCBDO_FAIL_IF_QUIESCING) != 0 && (connection->Flags & connQuiescing) != 0;
+  const bool quiesces =
+      (cbd->Options & KXCBDO_FAIL_IF_QUIESCING) != 0 && (connection->Flags & connQuiescing) != 0;
   return quiesces ? KXRC_CONNECTION_QUIESCING : KXRC_NONE;
 }
 

@@ -57,7 +57,8 @@ bool isBrowsed(const ProxyQueue& queue, const MessageSegment& segment) {
 
 bool isUnderSyncpoint(const Arrival& arrival, const ProxyMessage& message) {
   const ProxyQueue& queue = *arrival.queue;
-  if (!hasStatus(queue, queueTransactionalGet) || message.ReasonCode == KXRC_TRUNCATED_NOT_ACCEPTED) return false;
+  if (!hasStatus(queue, queueTransactionalGet) || message.ReasonCode == KXRC_TRUNCATED_NOT_ACCEPTED)
+    return false;
   switch (queue.GetMsgOptions & (KXGMO_SYNCPOINT | KXGMO_NO_SYNCPOINT | KXGMO_SYNCPOINT_IF_PERSISTENT)) {
     case KXGMO_SYNCPOINT: return true;
     case KXGMO_SYNCPOINT_IF_PERSISTENT: return message.MsgDescriptor.Persistence == KXPER_PERSISTENT;
@@ -125,9 +126,10 @@ std::int32_t beginMessage(const Arrival& arrival, const MessageSegment& segment)
     return 0;
   }
 
-  const auto code = goesToWaitingGet(*queue, segment)
-                        ? beginDirectMessage(arrival.work, queue, start)
-                        : AllocMessage(arrival.work, start.MsgLength, start.PropertiesLength, &queue->pProgressMsg);
+  const auto code =
+      goesToWaitingGet(*queue, segment)
+          ? beginDirectMessage(arrival.work, queue, start)
+          : AllocMessage(arrival.work, start.MsgLength, start.PropertiesLength, &queue->pProgressMsg);
   if (code != 0) return code;
   describe(arrival, segment, queue->pProgressMsg);
   noteTime(arrival.work, queue, queue->pProgressMsg);
@@ -268,7 +270,8 @@ std::int32_t apply(const Arrival& arrival, const Notification& notification) {
     case NotificationCode::streamFailed: return failStream(arrival.work, queue, notification.Reason);
     case NotificationCode::transactionPaused: return pauseStream(arrival);
   }
-  traceQueue(arrival.work, "*** Unprocessed Notification Code (%d) ***\n", static_cast<int>(notification.Code));
+  traceQueue(arrival.work, "*** Unprocessed Notification Code (%d) ***\n",
+             static_cast<int>(notification.Code));
   return 0;
 }
 
@@ -300,7 +303,8 @@ std::int32_t receive(Work* work, char* received, std::uint32_t length) {
   if (header.Type != segmentAsyncMessage && header.Type != segmentNotify)
     return reportUnexpectedSegment(work, opened.data(), opened.length(), proxyDataReceived, probeType);
   if (const auto code = checkCoding(work, opened.data(), opened.length()); code != 0) return code;
-  return header.Type == segmentAsyncMessage ? AddMessage(arrival, header.Flags1) : ReceiveNotification(arrival);
+  return header.Type == segmentAsyncMessage ? AddMessage(arrival, header.Flags1)
+                                            : ReceiveNotification(arrival);
 }
 
 }  // namespace

@@ -43,7 +43,8 @@ std::int32_t sendAlone(const VerbCall& call, char* segment, std::uint32_t length
   constexpr std::uint32_t answeredByMessages = 1;
   const std::uint32_t requestId = call.verb.Type == segmentRequestMessages ? answeredByMessages : 0;
   std::uint32_t transferState = 0;  // the session's own is that of the thread that holds its connection
-  const auto code = cccSend(call.work, call.session->Conversation, length, segment, requestId, &transferState);
+  const auto code =
+      cccSend(call.work, call.session->Conversation, length, segment, requestId, &transferState);
   if (code == 0) countSegment(call.session->StatusEntry->Sent, length);
   return recordCommsError(call.work, code);
 }
@@ -52,8 +53,8 @@ std::int32_t sendAlone(const VerbCall& call, char* segment, std::uint32_t length
 std::int32_t exchange(const VerbCall& call, char* segment, std::uint32_t length) {
   call.connection->Consumption.IdleIndex = noIndex;  // each of these flows takes back that all are idle
   IncomingSegment reply;
-  auto code = recordCommsError(
-      call.work, ccxExchange(call.work, call.session->Conversation, length, segment, &reply.length, &reply.received));
+  auto code = recordCommsError(call.work, ccxExchange(call.work, call.session->Conversation, length, segment,
+                                                      &reply.length, &reply.received));
   if (code == 0) code = openSegment(call, &reply);
   giveBackSegment(call, &reply);
   return code;
@@ -81,7 +82,8 @@ bool canSendFlows(const Work* work, const RKXC* connection) {
   return (work->Flags & workReconnecting) != 0 || (connection->Flags & (connBroken | connReconnecting)) == 0;
 }
 
-std::int32_t sendFlow(Work* work, RKXC* connection, SegmentType type, std::uint8_t flags, std::string_view body) {
+std::int32_t sendFlow(Work* work, RKXC* connection, SegmentType type, std::uint8_t flags,
+                      std::string_view body) {
   VerbRequest request{.Type = type};
   std::int32_t compCode = KXCC_OK, reason = KXRC_NONE;
   const auto code = transmit({work, connection, work->pSess, request, &compCode, &reason}, flags, body);
@@ -118,7 +120,8 @@ std::int32_t rpqSendConnectionState(Work* work, RKXC* connection, bool awaitsRep
     if ((flags & connStartedWithWait) != 0) state |= stateStartedWithWait;
     if ((flags & connConsumeSuspended) != 0 || checks) state |= stateSuspended;
   }
-  return rpqSendControlFlow(work, connection, wholeConnection, ControlFlow::connectionState, state, awaitsReply);
+  return rpqSendControlFlow(work, connection, wholeConnection, ControlFlow::connectionState, state,
+                            awaitsReply);
 }
 
 std::int32_t rpqSendConsumerState(Work* work, RKXC* connection, ProxyQueue* queue) {

@@ -43,6 +43,7 @@ void noteConsumersReportedIdle(RKXC* connection, std::uint32_t index);
 
 bool canSendFlows(const Work* work, const RKXC* connection);
 // The body follows a plain header. With flowAnswerExpected among the flags the reply is waited for.
-std::int32_t sendFlow(Work* work, RKXC* connection, SegmentType type, std::uint8_t flags, std::string_view body);
+std::int32_t sendFlow(Work* work, RKXC* connection, SegmentType type, std::uint8_t flags,
+                      std::string_view body);
 
 }  // namespace kx

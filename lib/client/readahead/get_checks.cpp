@@ -23,12 +23,13 @@ constexpr std::int32_t unmarkOptions = KXGMO_UNMARK_BROWSE_HANDLE | KXGMO_UNMARK
 constexpr std::int32_t markingOptions = markOptions | unmarkOptions | KXGMO_UNMARKED_BROWSE_MSG;
 constexpr std::int32_t groupOptions =
     KXGMO_LOGICAL_ORDER | KXGMO_COMPLETE_MSG | KXGMO_ALL_MSGS_AVAILABLE | KXGMO_ALL_SEGMENTS_AVAILABLE;
-constexpr std::int32_t propertyOptions =
-    KXGMO_PROPERTIES_FORCE_RFH2 | KXGMO_NO_PROPERTIES | KXGMO_PROPERTIES_IN_HANDLE | KXGMO_PROPERTIES_COMPATIBLE;
+constexpr std::int32_t propertyOptions = KXGMO_PROPERTIES_FORCE_RFH2 | KXGMO_NO_PROPERTIES |
+                                         KXGMO_PROPERTIES_IN_HANDLE | KXGMO_PROPERTIES_COMPATIBLE;
 constexpr std::int32_t cursorOptions = KXGMO_MSG_UNDER_CURSOR | KXGMO_LOCK | KXGMO_UNLOCK;
 
-constexpr std::int32_t fixedOptions = KXGMO_NO_SYNCPOINT | KXGMO_ACCEPT_TRUNCATED | KXGMO_SYNCPOINT_IF_PERSISTENT |
-                                      KXGMO_CONVERT | groupOptions | markingOptions | propertyOptions;
+constexpr std::int32_t fixedOptions = KXGMO_NO_SYNCPOINT | KXGMO_ACCEPT_TRUNCATED |
+                                      KXGMO_SYNCPOINT_IF_PERSISTENT | KXGMO_CONVERT | groupOptions |
+                                      markingOptions | propertyOptions;
 static_assert(fixedOptions == 0x1FF7D044);
 constexpr std::int32_t knownOptions =
     fixedOptions | KXGMO_WAIT | KXGMO_SYNCPOINT | browseOptions | cursorOptions | KXGMO_FAIL_IF_QUIESCING;
@@ -80,8 +81,10 @@ bool contradict(Options options, std::uint32_t openOptions, Reader reader) {
          contradictInBrowsing(options, reader) || contradictInMarking(options, openOptions);
 }
 
-std::int32_t rpqValidateGmo(const KXGMO& gmo, std::uint32_t openOptions, Reader reader, std::int32_t mdVersion) {
-  if (std::memcmp(gmo.StrucId, KXGMO_STRUC_ID, sizeof gmo.StrucId) != 0 || nativeLength<KXGMO>(gmo.Version) == 0)
+std::int32_t rpqValidateGmo(const KXGMO& gmo, std::uint32_t openOptions, Reader reader,
+                            std::int32_t mdVersion) {
+  if (std::memcmp(gmo.StrucId, KXGMO_STRUC_ID, sizeof gmo.StrucId) != 0 ||
+      nativeLength<KXGMO>(gmo.Version) == 0)
     return KXRC_GET_OPTIONS_INVALID;
   const Options options{gmo.Options};
   const Options match{gmo.Version >= 2 ? gmo.MatchOptions : KXMO_NONE};
@@ -91,7 +94,8 @@ std::int32_t rpqValidateGmo(const KXGMO& gmo, std::uint32_t openOptions, Reader 
   if (contradict(options, openOptions, reader)) return KXRC_OPTIONS_INVALID;
   if (options.any(KXGMO_LOGICAL_ORDER) && gmo.Version == 1) return KXRC_GET_OPTIONS_VERSION_INVALID;
   if (options.any(KXGMO_LOGICAL_ORDER) && mdVersion == 1) return KXRC_MESSAGE_DESCRIPTOR_VERSION_INVALID;
-  if (options.any(KXGMO_WAIT | KXGMO_UNLOCK) && match.any(KXMO_MSG_TOKEN)) return KXRC_TOKEN_MATCH_NOT_ALLOWED;
+  if (options.any(KXGMO_WAIT | KXGMO_UNLOCK) && match.any(KXMO_MSG_TOKEN))
+    return KXRC_TOKEN_MATCH_NOT_ALLOWED;
   if (options.several(propertyOptions)) return KXRC_OPTIONS_INVALID;
   if (options.any(KXGMO_PROPERTIES_IN_HANDLE) && gmo.Version < 4) return KXRC_GET_OPTIONS_VERSION_INVALID;
   if (gmo.WaitInterval < KX_UNLIMITED) return KXRC_WAIT_INTERVAL_INVALID;
@@ -153,17 +157,19 @@ std::int32_t checkAgainstStream(const Work* work, const ProxyQueue& queue, const
     return KXRC_OPTIONS_INVALID;
   }
   if (options.any(browseOptions) != hasStatus(queue, queueBrowseMode)) {
-    traceQueue(work, "Line %d: Option error. Proxy queue status(%d) Get message options(%d)", line(), queue.Status,
-               options.word);
+    traceQueue(work, "Line %d: Option error. Proxy queue status(%d) Get message options(%d)", line(),
+               queue.Status, options.word);
   } else if ((options.word & fixedOptions) != queue.ImmutableGmoOpts) {
-    traceQueue(work, "Line %d: Option error. Proxy queue Immutable options(%d) Get message options(%d)", line(),
-               queue.ImmutableGmoOpts, options.word);
+    traceQueue(work, "Line %d: Option error. Proxy queue Immutable options(%d) Get message options(%d)",
+               line(), queue.ImmutableGmoOpts, options.word);
   } else if (options.any(KXGMO_CONVERT) &&
              (md.Encoding != queue.Encoding || !isSameCcsid(work, md.CodedCharSetId, queue.CodedCharSetId))) {
-    traceQueue(work,
-               "Line %d: Conversion options changed. Proxy queue encoding(%d) Proxy Queue CCSID(%d), MD CCSID(%d)",
-               line(), queue.Encoding, queue.CodedCharSetId, md.CodedCharSetId);
-  } else if (gmo.Version >= 4 && (messageHandleOf(gmo) == KXHMSG_NONE) != (queue.GetMsgHandle == KXHMSG_NONE)) {
+    traceQueue(
+        work,
+        "Line %d: Conversion options changed. Proxy queue encoding(%d) Proxy Queue CCSID(%d), MD CCSID(%d)",
+        line(), queue.Encoding, queue.CodedCharSetId, md.CodedCharSetId);
+  } else if (gmo.Version >= 4 &&
+             (messageHandleOf(gmo) == KXHMSG_NONE) != (queue.GetMsgHandle == KXHMSG_NONE)) {
     traceQueue(work, "Line %d: Msg Handle has changed. Proxy queue hdl(%ld) Get message hdl(%ld)", line(),
                queue.GetMsgHandle, gmo.MsgHandle);
   } else {
@@ -204,7 +210,8 @@ void recordFirstUse(const Work* work, ProxyQueue* queue, Options options) {
   queue->ImmutableGmoOpts = options.word & fixedOptions;
   traceQueue(work, "CanStream=%d,ImmutableGmoOpts=0x%.8x,Encoding=0x%x,CCSID=%d", streams,
              queue->ImmutableGmoOpts, queue->Encoding, queue->CodedCharSetId);
-  if (hasStatus(*queue, queueReadAheadEnabled)) queue->QueueStatus |= streams ? streamPossible : streamPrevented;
+  if (hasStatus(*queue, queueReadAheadEnabled))
+    queue->QueueStatus |= streams ? streamPossible : streamPrevented;
 }
 
 // Refused options leave the queue as it was.
@@ -243,10 +250,13 @@ struct SelectionRecorder {
   Options match;
   bool hasChanged = false;
 
-  void number(std::int32_t* recorded, std::int32_t value) { hasChanged |= std::exchange(*recorded, value) != value; }
+  void number(std::int32_t* recorded, std::int32_t value) {
+    hasChanged |= std::exchange(*recorded, value) != value;
+  }
 
   template <std::size_t length>
-  void identifier(std::int32_t option, SelectedIdentifier<length>* recorded, const std::uint8_t (&value)[length]) {
+  void identifier(std::int32_t option, SelectedIdentifier<length>* recorded,
+                  const std::uint8_t (&value)[length]) {
     recorded->IsSet = match.any(option) && !isNull(value);
     if (!match.any(option) || std::memcmp(recorded->Value, value, length) == 0) return;
     std::memcpy(recorded->Value, value, length);
@@ -282,7 +292,8 @@ auto browsesUnderPresentIndex(ProxyQueue* queue) {
 
 }  // namespace
 
-std::int32_t CheckGetMsgOptions(Work* work, ProxyQueue* queue, Reader reader, const KXMD& md, const KXGMO& gmo) {
+std::int32_t CheckGetMsgOptions(Work* work, ProxyQueue* queue, Reader reader, const KXMD& md,
+                                const KXGMO& gmo) {
   const auto why = takeOptions(work, queue, reader, md, gmo);
   traceQueue(work, "ppq(%p): CheckGetMsgOptions Status(0x%x)", queue, queue->Status);
   return why;
@@ -318,7 +329,8 @@ std::int32_t restoreConsumerOptions(Work* work, ProxyQueue* queue) {
   const KXMD& md = queue->ConsumerMd;
   const KXGMO& gmo = queue->ConsumerGmo;
   if (const auto why = CheckGetMsgOptions(work, queue, Reader::consumer, md, gmo)) return why;
-  if (const auto why = CheckSelectionCriteria(work, queue, md, gmo, queue->ConsumerCbd.MaxMsgLength)) return why;
+  if (const auto why = CheckSelectionCriteria(work, queue, md, gmo, queue->ConsumerCbd.MaxMsgLength))
+    return why;
   queue->AsyncSelectionIndex = queue->SelectionIndex;
   queue->Status = (queue->Status & ~queueGetOptionsSet) | queueRequestNeeded;
   return KXRC_NONE;

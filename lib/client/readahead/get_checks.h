@@ -13,7 +13,8 @@ constexpr std::int32_t browseOptions = KXGMO_BROWSE_FIRST | KXGMO_BROWSE_NEXT | 
 enum class Reader { get, consumer };
 
 // Records the options. The first ones that stream are fixed for good, since messages come under them.
-std::int32_t CheckGetMsgOptions(Work* work, ProxyQueue* queue, Reader reader, const KXMD& md, const KXGMO& gmo);
+std::int32_t CheckGetMsgOptions(Work* work, ProxyQueue* queue, Reader reader, const KXMD& md,
+                                const KXGMO& gmo);
 // Records the selection. After a change the search begins again with the oldest message.
 std::int32_t CheckSelectionCriteria(Work* work, ProxyQueue* queue, const KXMD& md, const KXGMO& gmo,
                                     std::int32_t maxMsgLength);

@@ -23,7 +23,8 @@ void describeInOptions(const ProxyMessage& message, std::int32_t returnedLength,
   };
   std::memcpy(gmo->ResolvedQName, message.ResolvedQName, sizeof gmo->ResolvedQName);
   gmo->GroupStatus = letter(messageLastInGroup, KXGS_LAST_IN_GROUP, letter(messageInGroup, KXGS_IN_GROUP));
-  gmo->SegmentStatus = letter(messageIsLastSegment, KXSS_LAST_SEGMENT, letter(messageIsSegment, KXSS_SEGMENT));
+  gmo->SegmentStatus =
+      letter(messageIsLastSegment, KXSS_LAST_SEGMENT, letter(messageIsSegment, KXSS_SEGMENT));
   gmo->Segmentation = letter(messageAllowsSegmentation, KXSEG_ALLOWED);
   gmo->Reserved1 = ' ';
   std::memcpy(gmo->MsgToken, message.MsgToken, sizeof gmo->MsgToken);
@@ -44,7 +45,8 @@ void giveToHandle(RKXC* connection, const ProxyMessage& message, KXHMSG handle, 
   if (message.MsgProps.empty())
     rmpResetGetHandle(connection, handle, &message.MsgDescriptor, nullptr, compCode, reason);
   else
-    rmpSetReceivedProps(connection, message.MsgProps, handle, &message.MsgDescriptor, nullptr, compCode, reason);
+    rmpSetReceivedProps(connection, message.MsgProps, handle, &message.MsgDescriptor, nullptr, compCode,
+                        reason);
 }
 
 MessageWithHeader withPropertiesInFront(const ProxyMessage& message) {

@@ -34,16 +34,13 @@ bool holdsUnseenMessage(ProxyQueue* queue) {
   return holdsMessageUnderSyncpoint(queue->pQueueOldest);
 }
 
-// The next commit would lose them. True when the unit of work held more than these. That of a transaction
-// manager is not the client's to end.
-bool backOut(Work* work, RKXC* connection) {
-  if ((connection->TransactionFlags & transactionXaModel) != 0) return false;
-  const bool isActive = (connection->Flags & connUnitOfWorkActive) != 0;
-  if (isActive) connection->Flags |= connUnitOfWorkLost;
+// The next commit would lose them. The unit of work of a transaction manager is not the client's to end.
+void backOut(Work* work, RKXC* connection) {
+  if ((connection->TransactionFlags & transactionXaModel) != 0) return;
+  if ((connection->Flags & connUnitOfWorkActive) != 0) connection->Flags |= connUnitOfWorkLost;
   VerbRequest request{.Type = requestBackout};
   std::int32_t compCode, reason;
   rcafCallQMgr(work, connection, nullptr, request, &compCode, &reason);
-  return isActive;
 }
 
 // ---- The close ----
@@ -106,7 +103,8 @@ void rpqClose(Work* work, RMOH* object, std::int32_t closeOptions, std::int32_t*
   RKXC* connection = queue->pConn;
   std::optional<StartMutexHold> betweenTurns;
   if (isConsumed(queue)) betweenTurns.emplace(work, connection);
-  if (betweenTurns && !betweenTurns->isHeld()) return mergeOutcome(KXCC_FAILED, KXRC_UNEXPECTED_ERROR, compCode, reason);
+  if (betweenTurns && !betweenTurns->isHeld())
+    return mergeOutcome(KXCC_FAILED, KXRC_UNEXPECTED_ERROR, compCode, reason);
 
   if (!queue->Multicast && !closeAtQueueManager(work, object, closeOptions, compCode, reason)) return;
   if (holdsUnseenMessage(queue)) backOut(work, connection);
@@ -116,15 +114,15 @@ void rpqClose(Work* work, RMOH* object, std::int32_t closeOptions, std::int32_t*
   rpqDeleteProxyQueue(work, queue);
 }
 
-bool rpqBackOutUnseenMessages(Work* work, RKXC* connection) {
-  if (work->pSess == nullptr || !work->pSess->AskedForMessages) return false;
+void rpqBackOutUnseenMessages(Work* work, RKXC* connection) {
+  if (work->pSess == nullptr || !work->pSess->AskedForMessages) return;
   const auto look = [](LookupTable*, LookupEntry* entry, void* found) {
     ProxyQueue* queue = static_cast<const RMOH*>(entry->Record)->Proxy;
     return *static_cast<bool*>(found) = queue != nullptr && holdsUnseenMessage(queue);
   };
   bool found = false;
   zutLookupIterate(connection->ObjectHandles, LookupWalk::locked, look, &found);
-  return found && backOut(work, connection);
+  if (found) backOut(work, connection);
 }
 
 }  // namespace kx

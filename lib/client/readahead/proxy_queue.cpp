@@ -4,7 +4,6 @@
 #include <new>
 #include <utility>
 
-#include "base/src/selection/selector.h"
 #include "lib/client/consume/consume.h"
 #include "lib/client/readahead/queue_index.h"
 #include "lib/client/readahead/queue_list.h"
@@ -17,6 +16,9 @@
 namespace kx {
 namespace {
 
+// Nothing compiles a selector yet.
+void ksiFreeSelector(ksiSelection*) {}
+
 void freeRecord(ProxyQueue* queue) {
   xcsCloseThreadEvent(&queue->Event);
   xcsDestroyThreadMutexSem(&queue->Mutex);
@@ -27,7 +29,8 @@ void freeRecord(ProxyQueue* queue) {
 std::shared_ptr<ProxyQueue> rpqAllocProxyQueue() {
   try {
     std::shared_ptr<ProxyQueue> queue(new ProxyQueue, freeRecord);
-    if (xcsCreateThreadEvent(&queue->Event, 0) == rcOk && xcsCreateThreadMutexSemX(&queue->Mutex, 0, 0) == rcOk)
+    if (xcsCreateThreadEvent(&queue->Event, 0) == rcOk &&
+        xcsCreateThreadMutexSemX(&queue->Mutex, 0, 0) == rcOk)
       return queue;
   } catch (const std::bad_alloc&) {
   }
@@ -38,7 +41,8 @@ void setWaterMarks(const ConfigurationBlock& configuration, ProxyQueue* queue) {
   constexpr std::int64_t kilobyte = 1024;
   const std::int64_t high = std::max(configuration.MaximumSize, 0);
   queue->HighwaterMark = high * kilobyte;
-  queue->LowwaterMark = std::clamp<std::int64_t>(high * configuration.UpdatePercentage / 100, 0, high) * kilobyte;
+  queue->LowwaterMark =
+      std::clamp<std::int64_t>(high * configuration.UpdatePercentage / 100, 0, high) * kilobyte;
   queue->PurgeTime = std::max(configuration.PurgeTime, 0);
 }
 
@@ -57,7 +61,8 @@ std::int32_t AllocMessage(Work* work, std::int32_t dataLength, std::size_t prope
   constexpr std::size_t alignment = alignof(ProxyMessage);
   const std::size_t dataRoom = (static_cast<std::size_t>(dataLength) + alignment - 1) & ~(alignment - 1);
   void* block = nullptr;
-  const auto code = xcsGetMemFn(0, componentClient, 0, sizeof(ProxyMessage) + dataRoom + propertiesLength, 0, &block);
+  const auto code =
+      xcsGetMemFn(0, componentClient, 0, sizeof(ProxyMessage) + dataRoom + propertiesLength, 0, &block);
   if (code != rcOk) return rrxError2(&work->Error, code);
 
   auto* made = new (block) ProxyMessage;

@@ -14,7 +14,7 @@
 
 namespace kx {
 
-struct CompiledSelector;
+struct ksiSelection;
 struct CONV;
 struct RKXC;
 struct RMOH;
@@ -134,7 +134,7 @@ struct ProxyQueue {
   std::uint32_t OpenOptions = 0;
   bool Multicast = false;  // fed by the multicast adapter; sends no flows
   bool ReadsAhead = false;
-  CompiledSelector* Selector = nullptr;
+  ksiSelection* Selector = nullptr;
   std::int64_t HighwaterMark = 0;  // bytes
   std::int64_t LowwaterMark = 0;
   std::int32_t PurgeTime = 0;  // seconds

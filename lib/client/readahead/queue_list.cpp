@@ -70,7 +70,8 @@ const char* firstMismatch(const ProxyQueue& queue, const ProxyMessage& message) 
 
 bool MatchSelection(const Work* work, const ProxyQueue& queue, const ProxyMessage& message) {
   const char* field = firstMismatch(queue, message);
-  if (field != nullptr) traceQueue(work, "ppq(%p): MatchSelection %s mismatch ppm(%p)", &queue, field, &message);
+  if (field != nullptr)
+    traceQueue(work, "ppq(%p): MatchSelection %s mismatch ppm(%p)", &queue, field, &message);
   return field == nullptr;
 }
 
@@ -88,7 +89,8 @@ bool isOutdated(const ProxyQueue& queue, const ProxyMessage& message, std::int32
 bool isSelected(const Work* work, const ProxyQueue& queue, const ProxyMessage& message) {
   // A browse would use up a message that has left the queue manager.
   if (hasStatus(queue, queueBrowseMode) && !isBrowsed(message)) return false;
-  if (queue.Multicast || message.SelectionIndex != queue.SelectionIndex) return MatchSelection(work, queue, message);
+  if (queue.Multicast || message.SelectionIndex != queue.SelectionIndex)
+    return MatchSelection(work, queue, message);
   traceQueue(work, "ppq(%p): FindNextMessage SelectionIndex(%d) match", &queue, message.SelectionIndex);
   return true;
 }
@@ -121,7 +123,8 @@ void wakeWaitingGet(ProxyQueue* queue) {
 }
 
 ProxyMessage* FindNextMessage(Work* work, ProxyQueue* queue, std::int32_t maxMsgLength, bool messagesOnly) {
-  traceQueue(work, "ppq(%p): FindNextMessage MaxMsgLen(%d) MsgOnly(%s)", queue, maxMsgLength, truth(messagesOnly));
+  traceQueue(work, "ppq(%p): FindNextMessage MaxMsgLen(%d) MsgOnly(%s)", queue, maxMsgLength,
+             truth(messagesOnly));
   dumpQueue(work, *queue, DumpPoint::beforeFind);
   while (ProxyMessage* element = queue->pQueueTop) {
     if (isMessage(*element) ? isOutdated(*queue, *element, maxMsgLength) : messagesOnly) {
@@ -133,7 +136,8 @@ ProxyMessage* FindNextMessage(Work* work, ProxyQueue* queue, std::int32_t maxMsg
       queue->pQueueTop = element->Newer;
     }
   }
-  traceQueue(work, "ppq(%p): FindNextMessage BackLog(%ld) pQueueTop(%p)", queue, queue->BackLog, queue->pQueueTop);
+  traceQueue(work, "ppq(%p): FindNextMessage BackLog(%ld) pQueueTop(%p)", queue, queue->BackLog,
+             queue->pQueueTop);
   return queue->pQueueTop;
 }
 
@@ -154,7 +158,8 @@ void RemoveMessage(Work* work, ProxyQueue* queue, ProxyMessage* element, Removal
 void rpqPurge(Work* work, ProxyQueue* queue, std::int64_t now) {
   dumpQueue(work, *queue, DumpPoint::beforePurge);
   queue->LastCheckPurge = now;
-  while (queue->pQueueOldest != queue->pQueueTop && queue->pQueueOldest->AddedTime <= now - queue->PurgeTime &&
+  while (queue->pQueueOldest != queue->pQueueTop &&
+         queue->pQueueOldest->AddedTime <= now - queue->PurgeTime &&
          (queue->pQueueOldest->Type & elementUnderSyncpoint) == 0) {
     discardOldest(work, queue);
     ++queue->PurgedMsgs;

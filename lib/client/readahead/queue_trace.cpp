@@ -146,9 +146,9 @@ void rpqTraceProxyQueue(const Work* work, const ProxyQueue& queue, DumpPoint poi
   traceQueue(work, "ppq(%p): rpqTraceProxyQueue %s TraceOptions(0x%x)", &queue, labels[std::countr_zero(bit)],
              options);
   const bool hasObject = queue.ClientHandle != KXHOBJ_NONE;
-  traceQueue(work, "Hobj(0x%x) OO(0x%x) St(0x%x) Depth(%d,%ld) Purge(%d) Water(%ld,%ld,%d)", queue.ServerHandle,
-             hasObject ? queue.OpenOptions : 0, queue.Status, queue.Depth, queue.BackLog, queue.PurgedMsgs,
-             queue.HighwaterMark, queue.LowwaterMark, 0);
+  traceQueue(work, "Hobj(0x%x) OO(0x%x) St(0x%x) Depth(%d,%ld) Purge(%d) Water(%ld,%ld,%d)",
+             queue.ServerHandle, hasObject ? queue.OpenOptions : 0, queue.Status, queue.Depth, queue.BackLog,
+             queue.PurgedMsgs, queue.HighwaterMark, queue.LowwaterMark, 0);
   const Dump dump{work, options};
   if ((options & showProgress) != 0) dumpProgress(dump, queue);
   if ((options & showSelection) != 0) dumpSelection(dump, queue);

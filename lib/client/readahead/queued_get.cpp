@@ -83,7 +83,8 @@ bool returnWithHeader(const Get& get, const ProxyMessage& message) {
 // Whether the message is used up. One that is not stays for a later get.
 bool rpqReturnMessage(const Get& get, const ProxyMessage& message) {
   ProxyQueue* queue = get.queue;
-  const auto place = queue->Multicast ? placeOfMulticastProperties(*get.gmo, message) : PropertiesGo::toHandle;
+  const auto place =
+      queue->Multicast ? placeOfMulticastProperties(*get.gmo, message) : PropertiesGo::toHandle;
   if (place == PropertiesGo::beforeData) return returnWithHeader(get, message);
 
   if (!get.hasOption(KXGMO_UNLOCK)) {  // which returns nothing
@@ -126,7 +127,8 @@ void lendBuffer(const Get& get) {
 
 bool takeDirectMessage(const Get& get) {
   ProxyQueue* queue = get.queue;
-  if (!hasStatus(*queue, queueDeliveredDirectly) || queue->pProgressMsg == &queue->DirectMessage) return false;
+  if (!hasStatus(*queue, queueDeliveredDirectly) || queue->pProgressMsg == &queue->DirectMessage)
+    return false;
   if (rpqReturnMessage(get, queue->DirectMessage)) {
     queue->Status &= ~queueDeliveredDirectly;
     ++queue->DeliveredMsgs;
@@ -186,13 +188,15 @@ class GetInProgress {
 
 bool isConnection(const Get& get, std::uint32_t marks) {
   // The reconnect thread's verbs go on with the new session, while the marks of the old one still stand.
-  return !get.queue->Multicast && (get.work->Flags & workReconnecting) == 0 && (get.queue->pConn->Flags & marks) != 0;
+  return !get.queue->Multicast && (get.work->Flags & workReconnecting) == 0 &&
+         (get.queue->pConn->Flags & marks) != 0;
 }
 
 std::int32_t checkQuiescing(const Get& get) {
   if (!get.hasOption(KXGMO_FAIL_IF_QUIESCING)) return KXRC_NONE;
   if (hasStatus(*get.queue, queueManagerQuiescing)) return KXRC_QUEUE_MANAGER_QUIESCING;
-  const bool quiesces = (get.queue->pConn->Flags & connQuiescing) != 0 && (get.work->Flags & workReconnecting) == 0;
+  const bool quiesces =
+      (get.queue->pConn->Flags & connQuiescing) != 0 && (get.work->Flags & workReconnecting) == 0;
   return quiesces ? KXRC_CONNECTION_QUIESCING : KXRC_NONE;
 }
 
@@ -216,7 +220,8 @@ std::int32_t reasonToGiveUp(Get& get) {
   }
   if (const auto why = queue->Multicast ? KXRC_NONE : checkQuiescing(get)) return why;
   // A get without a wait learns by its check whether that is still so.
-  if (hasStatus(*queue, queueGetInhibited) && (get.waitInterval != 0 || get.isChecked)) return KXRC_GET_INHIBITED;
+  if (hasStatus(*queue, queueGetInhibited) && (get.waitInterval != 0 || get.isChecked))
+    return KXRC_GET_INHIBITED;
   return get.isChecked ? KXRC_NO_MSG_AVAILABLE : KXRC_NONE;
 }
 
@@ -251,11 +256,13 @@ std::int32_t awaitArrival(Get& get, ShortLock& lock) {
   return KXRC_NONE;
 }
 
-// One step towards a message, after which all that was known about the queue is stale. 0, or why the get ends.
+// One step towards a message, after which all that was known about the queue is stale. 0, or why the get
+// ends.
 std::int32_t bringMessage(Get& get, ShortLock& lock) {
   ProxyQueue* queue = get.queue;
   if (isConnection(get, connBroken)) return KXRC_CONNECTION_BROKEN;
-  if (hasStatus(*queue, queueQuiesced)) return queue->Depth > 0 ? KXRC_QUIESCED_MESSAGES_LEFT : KXRC_QUIESCED_EMPTY;
+  if (hasStatus(*queue, queueQuiesced))
+    return queue->Depth > 0 ? KXRC_QUIESCED_MESSAGES_LEFT : KXRC_QUIESCED_EMPTY;
   if (needsRequest(get)) {
     get.isRequestSent = true;
     queue->Status &= ~queueErrorPending;
@@ -317,7 +324,8 @@ void serve(Get& get, ShortLock& lock) {
   ProxyQueue* queue = get.queue;
   const GetInProgress inProgress(get, lock);
   injectWait(get);
-  if (const auto why = CheckGetMsgOptions(get.work, queue, Reader::get, *get.md, *get.gmo)) return get.fail(why);
+  if (const auto why = CheckGetMsgOptions(get.work, queue, Reader::get, *get.md, *get.gmo))
+    return get.fail(why);
   if (const auto why = checkQuiescing(get)) return get.fail(why);
   if (const auto why = CheckSelectionCriteria(get.work, queue, *get.md, *get.gmo, get.maxMsgLength))
     return get.fail(why);

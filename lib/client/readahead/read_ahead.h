@@ -33,8 +33,8 @@ void rpqGet(Work* work, ProxyQueue* queue, KXMD* md, KXGMO* gmo, std::int32_t bu
 void rpqClose(Work* work, RMOH* object, std::int32_t closeOptions, std::int32_t* compCode,
               std::int32_t* reason);
 // Before a disconnect, which may commit: backs out when a message came under syncpoint that the application
-// has not seen. True when that has cost the application work of its own.
-bool rpqBackOutUnseenMessages(Work* work, RKXC* connection);
+// has not seen. Work of the application's own is lost then.
+void rpqBackOutUnseenMessages(Work* work, RKXC* connection);
 
 // Wakes every get that waits for a message, since the connection has changed.
 void rpqWakeReaders(RKXC* connection);

@@ -124,7 +124,8 @@ void writeRequest(const Work* work, SegmentWriter& body, const ProxyQueue& queue
 void beginAnew(ProxyQueue* queue) {
   queue->ReceivedBytes = queue->ProcessedBytes = 0;
   queue->LastCompCode = KXCC_OK;
-  queue->Status &= ~(queueGetInhibited | queueErrorPending | queueNoRefill | queueSelectionChanged | queueRefillDue);
+  queue->Status &=
+      ~(queueGetInhibited | queueErrorPending | queueNoRefill | queueSelectionChanged | queueRefillDue);
   if ((queue->GetMsgOptions & KXGMO_BROWSE_NEXT) != 0) queue->GetMsgOptions &= ~KXGMO_BROWSE_FIRST;
 }
 

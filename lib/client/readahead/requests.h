@@ -16,7 +16,8 @@ enum class RequestKind {
 
 // The caller does not hold the queue's mutex. Answers the reason of a failure, or 0; a request that cannot
 // be sent now, since the connection is not usable, is none.
-std::int32_t rpqRequestMessages(Work* work, ProxyQueue* queue, RequestKind kind, std::int32_t waitInterval = 0);
+std::int32_t rpqRequestMessages(Work* work, ProxyQueue* queue, RequestKind kind,
+                                std::int32_t waitInterval = 0);
 // Gives up the lock and sends the refill that a removal has made due, if there is one. A failure concerns the
 // connection, never the message that was removed.
 void unlockAndRefill(Work* work, ProxyQueue* queue, ShortLock& lock);

@@ -26,7 +26,8 @@ std::int32_t replaceByOpenedCopy(Work* work, ReceivedSegment* reply) {
   if (opened.result() != 0) return opened.result();
   if (opened.length() < tshLength) return rrxError2(&work->Error, badDataReceived);
   PoolBuffer* copy = nullptr;
-  if (const auto code = ccxPoolAlloc(opened.length(), &copy); code != rcOk) return rrxError2(&work->Error, code);
+  if (const auto code = ccxPoolAlloc(opened.length(), &copy); code != rcOk)
+    return rrxError2(&work->Error, code);
   std::memcpy(copy->Data, opened.data(), opened.length());
   std::memcpy(copy->Data, openedMark, sizeof openedMark);
   dropSegment(std::exchange(*reply, {copy->Data, opened.length(), copy}));
