@@ -78,29 +78,18 @@ bool prepareSession(Attempt& attempt) {
 
 // ---- The conversation ----
 
-std::int32_t startSession(Attempt& attempt, std::int32_t sharingConversations) {
+std::int32_t startSession(Attempt& attempt) {
   RSES* session = attempt.connection->pSess;
   session->Definition = new ChannelDefinition(attempt.definition);
-  session->Definition->Cd.SharingConversations = sharingConversations;
   session->Flags |= sessionOwnsDefinition;
   return rmsStartSession(attempt.work, &session->Definition);
 }
 
-// Gets on a shared socket go to the queue manager directly, which not every partner allows.
-bool servesGets(const RSES& session) {
-  return session.ConvPerSocket == 0 || (session.CapabilityFlags3 & capability3DirectGet) != 0;
-}
-
-// A partner whose shared sockets serve no gets is asked once more, for a socket that is not shared.
 bool openSocket(Attempt& attempt) {
   // A connection that is re-established stays the application's meanwhile, and no other can join it.
   if (!attempt.connect.TransactionOpen && (attempt.work->Flags & workReconnecting) == 0)
     rccStartConnecting(attempt.connection);
-  if (!attempt.succeeded(startSession(attempt, attempt.definition.Cd.SharingConversations))) return false;
-  if (servesGets(*attempt.connection->pSess)) return true;
-  rccReleaseSessionLocked(attempt.work, attempt.connection);
-  rccForgetLoss(attempt.connection);
-  return prepareSession(attempt) && attempt.succeeded(startSession(attempt, 0));
+  return attempt.succeeded(startSession(attempt));
 }
 
 // On a socket that is open already, or on a new one.

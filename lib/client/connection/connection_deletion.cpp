@@ -5,6 +5,7 @@
 #include "lib/client/connection/connection_storage.h"
 #include "lib/client/connection/connections.h"
 #include "lib/client/connection/conversation_classes.h"
+#include "lib/client/consume/consume.h"
 #include "lib/client/reconnect/reconnect.h"
 #include "lib/client/records/object_handles.h"
 #include "platform/channel/thread_work_area.h"
@@ -30,11 +31,12 @@ void leaveThread(Work* work, RKXC* connection) {
 void rccDeleteConnection(Work* work, RKXC* connection) {
   const FunctionTrace trace(componentClient, connectionDelete);
   connection->Flags |= connDeleting;
+  rrcRemoveConn(work, connection);
+  rpqEndConsumption(work, connection);
   endMessageProtection(work, connection);
   zstDeleteMessageHandleResources(&connection->MessageHandles);
   endApiExits(work, connection);
   zutLookupRemove(zutCommonAnchor().Connections, connection->TableEntry);
-  rrcRemoveConn(work, connection);
   rccAwaitSharingConnects(connection);
   rccReleaseFailedSession(work, connection);
   rccReleaseSessionLocked(work, connection);

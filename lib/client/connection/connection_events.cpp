@@ -6,7 +6,6 @@
 #include "lib/client/readahead/read_ahead.h"
 #include "lib/client/reconnect/reconnect.h"
 #include "lib/client/records/connection_record.h"
-#include "lib/client/records/object_handle_record.h"
 #include "lib/client/records/session_record.h"
 #include "platform/channel/thread_work_area.h"
 
@@ -28,12 +27,6 @@ Meaning meaningOf(SocketEvent event) {
   }
 }
 
-bool ccxWakeProxyQueue(LookupTable*, LookupEntry* entry, void*) {
-  const auto* object = static_cast<const RMOH*>(entry->Record);
-  if (object->Proxy != nullptr) rpqWakeReader(object->Proxy);
-  return false;
-}
-
 std::int32_t tell(Work* work, const CONV* member, RKXC* connection, SocketEvent event) {
   if (hasOption(member, convReconnecting)) return 0;  // the connection has left it behind
   if (event == SocketEvent::noReconnection) {
@@ -47,8 +40,8 @@ std::int32_t tell(Work* work, const CONV* member, RKXC* connection, SocketEvent 
   const auto [reason, marks] = meaningOf(event);
   if (rrcStartReconnect(work, connection, marks, reason)) return 0;
   rpqRaiseConnEvent(work, connection, reason);
-  if (connection->ObjectHandles == nullptr) return 0;
-  return zutLookupIterate(connection->ObjectHandles, LookupWalk::locked, ccxWakeProxyQueue, nullptr);
+  rpqWakeReaders(connection);
+  return 0;
 }
 
 }  // namespace

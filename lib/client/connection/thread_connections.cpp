@@ -1,6 +1,7 @@
 #include "lib/client/connection/connection_lock.h"
 #include "lib/client/connection/connection_storage.h"
 #include "lib/client/connection/connections.h"
+#include "lib/client/connection/start_mutex.h"
 #include "platform/channel/thread_work_area.h"
 
 namespace kx {
@@ -46,7 +47,7 @@ RKXC* rccFindTaskConnection(Work* work, std::int32_t* compCode, std::int32_t* re
 }
 
 void rccDeleteIdleConnection(Work* work, RKXC* connection) {
-  if (connection->Owner != nullptr || !takeHold(work, connection)) return;
+  if (connection->Owner == work || !takeHoldBetweenTurns(work, connection)) return;
   rccDeleteConnection(work, connection);
   rccReleaseConnection(work, connection, nullptr);
 }

@@ -5,6 +5,7 @@
 #include "lib/client/connection/connection_lock.h"
 #include "lib/client/connection/connection_storage.h"
 #include "lib/client/connection/connections.h"
+#include "lib/client/connection/start_mutex.h"
 #include "platform/common/code_pages.h"
 #include "platform/common/failure_records.h"
 #include "platform/utilities/installation_prefix.h"
@@ -21,7 +22,7 @@ constexpr int destructorTime = 2;
 // The thread may have ended in the middle of its verbs. Nobody else will release what they hold.
 void deleteConnection(Work* work, RKXC* connection) {
   const bool threadBound = isThreadBound(connection->Hconn);
-  if (threadBound) takeHold(work, connection);
+  if (threadBound) takeHoldBetweenTurns(work, connection);
   connection->Flags |= connThreadEnded;
   rccDeleteConnection(work, connection);
 

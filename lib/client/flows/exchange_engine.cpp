@@ -52,7 +52,9 @@ void failConnection(const VerbCall& call) {
                         rrcStartReconnect(call.work, connection, isBroken ? connBroken : 0, cause);
   if ((call.work->Flags & workReconnecting) != 0) return;
   if (!isMended || !isBroken) rpqRaiseConnEvent(call.work, connection, reason);
-  if (!isMended && isBroken && call.failure != rcOk && connection->UseCount <= 1)
+  // A dispatcher may still be using the session.
+  if (!isMended && isBroken && call.failure != rcOk && connection->UseCount <= 1 &&
+      !connection->Consumption.HasCallbacks)
     rccReleaseSessionLocked(call.work, connection);
 }
 

@@ -69,13 +69,6 @@ void takePropertyHeaders(VerbCall& call, KXHMSG handle) {
   if (*call.reason != KXRC_TRUNCATED_NOT_ACCEPTED) *verb.DataLength -= headers;
 }
 
-void keepContext(const KXMD& descriptor, MessageContext* context) {
-  std::memcpy(context->ApplIdentityData, descriptor.ApplIdentityData, sizeof context->ApplIdentityData);
-  context->PutApplType = descriptor.PutApplType;
-  std::memcpy(context->PutApplName, descriptor.PutApplName, sizeof context->PutApplName);
-  std::memcpy(context->ApplOriginData, descriptor.ApplOriginData, sizeof context->ApplOriginData);
-}
-
 }  // namespace
 
 void getFlow(VerbCall& call) {

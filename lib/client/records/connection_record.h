@@ -13,6 +13,7 @@
 #include <cstring>
 
 #include "lib/client/records/call_history.h"
+#include "lib/client/records/consumption_record.h"
 #include "lib/client/records/reconnection_record.h"
 #include "platform/common/synchronisation.h"
 #include "platform/utilities/api_exit_block.h"
@@ -115,7 +116,7 @@ struct RKXC {
 
   EventHandle SharingConnectsDone = nullptr;  // posted when SharingConnects becomes 0
   EventHandle ConnectEvent = nullptr;         // posted when a connect that others wait for ends
-  EventHandle DispatchEvent = nullptr;
+  EventHandle DispatchEvent = nullptr;        // posted when the dispatcher has carried out a request
 
   // With SessionMutex, once the connection is reconnectable: the reconnection changes them, too.
   RSES* pSess = nullptr;
@@ -157,6 +158,8 @@ struct RKXC {
   std::int32_t ProtectionPolicy = 0;  // 1 once an opened object needs message protection
 
   CallHistory History;
+
+  ConsumptionState Consumption;
 };
 
 inline bool isConnectionRecord(const RKXC* connection) {

@@ -6,6 +6,9 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <map>
+#include <memory>
+#include <mutex>
 
 #include "lib/wire/protocol.h"
 #include "platform/common/synchronisation.h"
@@ -16,6 +19,7 @@ struct ChannelDefinition;
 struct ChannelExitArea;
 struct CompressionState;
 struct CONV;
+struct ProxyQueue;
 struct RKXC;
 struct RSTE;
 
@@ -108,7 +112,12 @@ struct RSES {
   bool StatisticsOn = false;
   std::uint8_t MonitoringSampleRate = 0;   // every how many segments and exit calls time is taken, 0 = never
   std::atomic<std::uint8_t> ExitCalls{0};  // since time was taken
-  std::uint32_t GlobalMsgIndex = 0;        // index of the last whole message sent ahead
+
+  // Messages that are sent ahead.
+  std::atomic<bool> AskedForMessages{false};
+  std::atomic<std::uint32_t> GlobalMsgIndex{0};  // of the last whole one
+  std::mutex QueueIndexMutex;
+  std::map<std::int32_t, std::shared_ptr<ProxyQueue>> QueueIndex;  // by the queue manager's handle
 };
 
 // With one kind of queue manager, gets and puts are in syncpoint unless they say otherwise.

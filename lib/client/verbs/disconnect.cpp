@@ -3,6 +3,7 @@
 #include "lib/client/connection/connections.h"
 #include "lib/client/connection/conversation_classes.h"
 #include "lib/client/consume/consume.h"
+#include "lib/client/readahead/read_ahead.h"
 #include "lib/client/reconnect/reconnect.h"
 #include "lib/client/records/dispatch_slot.h"
 #include "lib/client/verbs/verb_exits.h"
@@ -27,10 +28,6 @@ bool isConnected(const VerbFrame& verb) {
   return !verb.failed() || (verb.connection != nullptr && isBroken);
 }
 
-bool isInCallback(const VerbFrame& verb) {
-  return verb.work->Dispatch != nullptr && verb.work->Dispatch->Connection == verb.connection;
-}
-
 // False, when the disconnect may not go on: the connection stays as it is.
 bool checkDisconnect(VerbFrame& verb, KXHCONN*& hconn) {
   if (verb.connection->UseCount > 1) {  // by the exit or hook that issues this verb
@@ -38,7 +35,7 @@ bool checkDisconnect(VerbFrame& verb, KXHCONN*& hconn) {
     return false;
   }
   if (!exitsBefore(verb, zutCallApiExitsBeforeDisc, std::tuple(&hconn))) return false;
-  if (isInCallback(verb)) {
+  if (isInCallbackOf(verb.work, verb.connection)) {
     verb.fail(KXRC_NOT_ALLOWED_HERE);
     return false;
   }
@@ -65,6 +62,7 @@ void leaveQueueManager(VerbFrame& verb, KXHCONN* hconn) {
     stopConsumption(verb);
     if (!isStillHeld(verb)) return verb.fail(KXRC_CONNECTION_HANDLE_INVALID);
     *hconn = KXHCONN_NONE;
+    rpqBackOutUnseenMessages(verb.work, verb.connection);
     const std::int32_t trouble = troubleOfUnitOfWork(*verb.connection);
     VerbRequest request{.Type = requestDisconnect};
     if (verb.work->pSess != nullptr) exchange(verb, request);
@@ -75,10 +73,8 @@ void leaveQueueManager(VerbFrame& verb, KXHCONN* hconn) {
 }
 
 void takeDown(VerbFrame& verb) {
-  rpqFreeConsumer(verb.work, verb.connection);
-  rpqDetachDispatcher(verb.work, verb.connection, &verb.token);
-  if (!isStillHeld(verb)) return;
   verb.connection->Flags &= ~connEstablished;
+  rpqEndConsumption(verb.work, verb.connection);
   if ((verb.connection->Flags & connTransactionOpen) != 0) return;  // until the transaction manager closes it
   rcafReleaseConvClass(verb.connection);
   rccDeleteConnection(verb.work, verb.connection);
