@@ -98,28 +98,60 @@ TEST_F(Reconnection, WaitsAsLongAsTheHandlerSays) {
   EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(299));
 }
 
-TEST_F(Reconnection, EndsAtAHandleThatCannotBeOpenedAndCommitsNothing) {
-  KXCBD consumer = KXCBD_DEFAULT;
-  consumer.CallbackFunction = [](KXHCONN, KXMD*, KXGMO*, void*, KXCBC*) {};
-  KXMD md = KXMD_DEFAULT;
-  KXGMO gmo = getOptions(KXGMO_SYNCPOINT);
-  KXCTLO control = KXCTLO_DEFAULT;
-  KXHOBJ other = KXHOBJ_NONE;
-  Answer answer;
-  queueManager_.defineQueue("OTHER");
-  ASSERT_EQ(application_.open("OTHER", KXOO_OUTPUT, &other), done);
-  KXCB(application_.hconn, KXOP_REGISTER, &consumer, queue_, &md, &gmo, &answer.compCode, &answer.reason);
-  KXCTL(application_.hconn, KXOP_START, &control, &answer.compCode, &answer.reason);
-  ASSERT_EQ(answer, done);
+// A consumer under syncpoint, for which a message is waiting when its queue manager comes back.
+class ReconnectedConsumer : public Reconnection {
+ protected:
+  void start() {
+    KXCBD consumer = KXCBD_DEFAULT;
+    consumer.CallbackArea = &calls_;
+    consumer.CallbackFunction = [](KXHCONN, KXMD*, KXGMO*, void*, KXCBC* context) {
+      static_cast<EventLog*>(context->CallbackArea)->note(context->Reason);
+    };
+    KXMD md = KXMD_DEFAULT;
+    KXGMO gmo = getOptions(KXGMO_SYNCPOINT);
+    KXCTLO control = KXCTLO_DEFAULT;
+    KXCB(application_.hconn, KXOP_REGISTER, &consumer, queue_, &md, &gmo, &answer_.compCode, &answer_.reason);
+    KXCTL(application_.hconn, KXOP_START, &control, &answer_.compCode, &answer_.reason);
+    ASSERT_EQ(answer_, done);
+    queueManager_.stop();
+    queueManager_.put("Q", {"waiting"});
+  }
+  void TearDown() override {
+    application_.disconnect();
+    Reconnection::TearDown();
+  }
 
-  queueManager_.stop();
-  queueManager_.put("Q", {"sent to the consumer before the second open fails"});
+  EventLog calls_;
+  Answer answer_;
+};
+
+TEST_F(ReconnectedConsumer, LosesNoMessageWhenTheNextHandleCannotBeOpened) {
+  KXCBD handler = KXCBD_DEFAULT;
+  handler.CallbackType = KXCBT_EVENT_HANDLER;
+  KXCB(application_.hconn, KXOP_DEREGISTER, &handler, 0, nullptr, nullptr, &answer_.compCode,
+       &answer_.reason);
+  KXHOBJ other = KXHOBJ_NONE;
+  ASSERT_EQ(application_.open("Q", KXOO_OUTPUT, &other), done);
+  start();
   queueManager_.failNext(Step::open, {.skip = 1, .result = standin::Result{KXCC_FAILED, 2035}});
   queueManager_.start();
-  ASSERT_TRUE(events_.await(KXRC_CONNECTION_BROKEN));
+  ASSERT_TRUE(calls_.await(KXRC_CONNECTION_BROKEN));
   EXPECT_EQ(queueManager_.requests(Step::messageAhead), 1);
   EXPECT_EQ(queueManager_.requests(Step::disconnect), 1);
   EXPECT_EQ(queueManager_.messages("Q").size(), 1U);
+}
+
+TEST_F(ReconnectedConsumer, IsSentNoMessageThatTheHandlerCouldCommit) {
+  events_.onEvent = [&](KXHCONN hconn, KXCBC* context) {
+    Application own(queueManager_);
+    own.hconn = hconn;
+    if (context->Reason != KXRC_RECONNECTED) return;
+    EXPECT_EQ(own.commit(), done);
+    EXPECT_EQ(queueManager_.messages("Q").size(), 1U);
+  };
+  start();
+  queueManager_.start();
+  EXPECT_TRUE(calls_.await(KXRC_NONE));
 }
 
 TEST_F(Reconnection, TellsWhichHandleCouldNotBeOpened) {
