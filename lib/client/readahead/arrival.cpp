@@ -259,7 +259,7 @@ std::int32_t apply(const Arrival& arrival, const Notification& notification) {
       queue->Status &= ~queueGetInhibited;
       return addNotification(arrival.work, queue, KXCC_WARNING, notification.Reason);
     case NotificationCode::queueManagerQuiescing:
-      queue->Status |= queueManagerQuiescing;
+      queue->Status |= queueToldOfQuiescing;
       queue->pConn->Flags |= connQuiescing;
       wakeWaitingGet(queue);
       return 0;

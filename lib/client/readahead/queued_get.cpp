@@ -194,7 +194,7 @@ bool isConnection(const Get& get, std::uint32_t marks) {
 
 std::int32_t checkQuiescing(const Get& get) {
   if (!get.hasOption(KXGMO_FAIL_IF_QUIESCING)) return KXRC_NONE;
-  if (hasStatus(*get.queue, queueManagerQuiescing)) return KXRC_QUEUE_MANAGER_QUIESCING;
+  if (hasStatus(*get.queue, queueToldOfQuiescing)) return KXRC_QUEUE_MANAGER_QUIESCING;
   const bool quiesces =
       (get.queue->pConn->Flags & connQuiescing) != 0 && (get.work->Flags & workReconnecting) == 0;
   return quiesces ? KXRC_CONNECTION_QUIESCING : KXRC_NONE;

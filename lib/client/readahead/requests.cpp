@@ -158,7 +158,7 @@ void forgetSession(Work* work, ProxyQueue* queue) {
   if (queue->pQueueTop != nullptr && hasStatus(*queue, queueBrowseMode))
     traceQueue(work, "%s", "Clearing out the browsed messages");
   rpqFlush(work, queue, belongsToLostSession);
-  queue->Status &= ~(queueGetInhibited | queueManagerQuiescing | queueDiscardArrivals | queueSkipsMessage |
+  queue->Status &= ~(queueGetInhibited | queueToldOfQuiescing | queueDiscardArrivals | queueSkipsMessage |
                      queueTransactionPaused | queueErrorPending | queueNoRefill | queueRefillDue);
   queue->Status |= queueSelectionChanged | queueRequestNeeded;
   queue->ProgressMsgIndex = 0;
