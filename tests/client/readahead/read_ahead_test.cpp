@@ -2,7 +2,7 @@
 #include <random>
 #include <vector>
 
-
+#include "lib/kxi/exported_verbs.h"
 #include "platform/common/trace.h"
 #include "tests/client/readahead/streaming_fixture.h"
 #include "tests/queuemanager/segments.h"
@@ -264,7 +264,7 @@ TEST_F(ReadAhead, CanBeCancelledWithoutAReconnection) {
     char inOut[12] = {'S', 'P', 'N', 'U', 1, 0, 0, 0, 12}, out[12] = {'S', 'P', 'N', 'O', 1, 0, 0, 0, 12};
     constexpr std::int32_t cancelGet = 11;
     zstSPINewHObj(other.hconn, cancelGet, nullptr, inOut, &in, out, &other.answer.compCode,
-                      &other.answer.reason);
+                  &other.answer.reason);
     EXPECT_EQ(other.answer, done);
     other.disconnect();
   });
