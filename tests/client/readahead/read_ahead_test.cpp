@@ -408,7 +408,7 @@ TEST_F(ReadAhead, ShowsItsQueueInTheTrace) {
   EXPECT_EQ(application_->close(&hobj), done);
   kx::setTraceSink({});
   for (const char* expected :
-       {"HighwaterMark=102400B, LowwaterMark=20480B, PurgeTime=600secs", "Request Messages KXGET",
+       {"HighwaterMark=102400B, LowwaterMark=20480B, PurgeTime=600secs", "Request Messages Check KXGET",
         "Before Remove TraceOptions(0x40000007)", "Messages on proxy queue:  {", "Deletion"})
     EXPECT_NE(lines.find(expected), std::string::npos) << expected;
 }
