@@ -141,12 +141,12 @@ bool takeRefusal(Invocation& call, const KXGMO* options) {
 bool unprotect(Invocation& call) {
   RKXC* connection = call.connection;
   Callback& callback = call.callback;
-  if (connection->bInterceptor != 1) return true;
+  if (connection->bInterceptor != 1 || connection->ProtectionPolicy != 1) return true;
   const KXGMO* options = callback.Gmo;
   {
     // A message must not pass unseen, even when the connection is about to be re-established.
     const HoldForExits hold(call.work, connection);
-    if (!hold.isHeld() || connection->ProtectionPolicy != 1 || connection->InSplExit != 0) return true;
+    if (!hold.isHeld() || connection->InSplExit != 0) return true;
     connection->InSplExit = 1;
     messageProtectionHooks.skxxCallbackBefore(&connection->ExitParameters, &connection->ExitContext,
                                               &call.hconn, &callback.Md, &callback.Gmo, &callback.Buffer,

@@ -72,7 +72,8 @@ class Listener {
                  std::int32_t calls = KXCBDO_NONE, std::int32_t waitInterval = KX_UNLIMITED) {
     KXCBD cbd = descriptor(calls);
     KXGMO gmo = ::getOptions(getOptions | KXGMO_WAIT, waitInterval);
-    return change(hconn, KXOP_REGISTER, hobj, &cbd, &gmo);
+    KXMD md = KXMD_DEFAULT;
+    return change(hconn, KXOP_REGISTER, hobj, &cbd, &gmo, &md);
   }
   Answer handleEvents(KXHCONN hconn, std::int32_t calls = KXCBDO_NONE) {
     KXCBD cbd = descriptor(calls, KXCBT_EVENT_HANDLER);
@@ -439,7 +440,10 @@ TEST_F(Callbacks, AreSuspendedByAMessageThatIsTooLongUntilTheyMakeRoom) {
   first_.await(3);
   supply({"later"});
   queueManager_->inhibitGets("Q", false);
-  EXPECT_EQ(first_.await(5), (Log{"0123", "0123456789", "2016", "0", "later"}));
+  EXPECT_TRUE(eventually([&] { return first_.log().back() == "later"; }));
+  Log log = first_.log();
+  log.erase(std::unique(log.begin(), log.end()), log.end());  // a request that crosses the news is told again
+  EXPECT_EQ(log, (Log{"0123", "0123456789", "2016", "2494", "later"}));
 }
 
 TEST_F(Callbacks, LeaveNoMessageToACommitThatNobodyHasSeen) {

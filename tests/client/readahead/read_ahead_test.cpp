@@ -2,7 +2,7 @@
 #include <random>
 #include <vector>
 
-#include "lib/client/verbs/verb_implementations.h"
+#include "lib/kxi/exported_verbs.h"
 #include "platform/common/trace.h"
 #include "tests/client/readahead/streaming_fixture.h"
 #include "tests/queuemanager/segments.h"
@@ -263,8 +263,8 @@ TEST_F(ReadAhead, CanBeCancelledWithoutAReconnection) {
     ASSERT_EQ(other.connect(), done);
     char inOut[12] = {'S', 'P', 'N', 'U', 1, 0, 0, 0, 12}, out[12] = {'S', 'P', 'N', 'O', 1, 0, 0, 0, 12};
     constexpr std::int32_t cancelGet = 11;
-    kx::zstSPINewHObj(other.hconn, cancelGet, nullptr, inOut, &in, out, &other.answer.compCode,
-                      &other.answer.reason);
+    zstSPINewHObj(other.hconn, cancelGet, nullptr, inOut, &in, out, &other.answer.compCode,
+                  &other.answer.reason);
     EXPECT_EQ(other.answer, done);
     other.disconnect();
   });
@@ -408,7 +408,7 @@ TEST_F(ReadAhead, ShowsItsQueueInTheTrace) {
   EXPECT_EQ(application_->close(&hobj), done);
   kx::setTraceSink({});
   for (const char* expected :
-       {"HighwaterMark=102400B, LowwaterMark=20480B, PurgeTime=600secs", "Request Messages KXGET",
+       {"HighwaterMark=102400B, LowwaterMark=20480B, PurgeTime=600secs", "Request Messages Check KXGET",
         "Before Remove TraceOptions(0x40000007)", "Messages on proxy queue:  {", "Deletion"})
     EXPECT_NE(lines.find(expected), std::string::npos) << expected;
 }
