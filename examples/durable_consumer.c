@@ -108,7 +108,6 @@ int main(int count, char** arguments) {
 
   KXCBD consumer = KXCBD_DEFAULT;
   KXMD anyMessage = KXMD_DEFAULT;
-  consumer.Options = KXCBDO_EVENT_CALL;
   consumer.CallbackFunction = onMessage;
   KXCB(connection, KXOP_REGISTER, &consumer, object, &anyMessage, &getOptions, &compCode, &reason);
   check("register the consumer");

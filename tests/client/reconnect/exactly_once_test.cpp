@@ -113,7 +113,6 @@ class ExactlyOnce : public testing::Test {
 
   static void moveWithCallback(Client& client, std::int32_t options) {
     KXCBD callback = KXCBD_DEFAULT;
-    callback.Options = KXCBDO_EVENT_CALL;
     callback.CallbackArea = &client;
     callback.CallbackFunction = moveInCallback;
     KXMD md = KXMD_DEFAULT;
