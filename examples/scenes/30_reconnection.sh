@@ -12,7 +12,8 @@ consumer=$!
 producer=$!
 
 until grep -q 'number 4 ' "$folder/consumer"; do
-  kill -0 $consumer $producer
+  kill -0 $consumer
+  kill -0 $producer
   sleep 0.01
 done
 echo "The queue manager stops, and starts again a second later."
