@@ -57,6 +57,8 @@ std::shared_ptr<Subscription> makeSubscription(Conversation& conversation, const
   std::memcpy(subscription->correlationId, request.descriptor.correlationId,
               sizeof subscription->correlationId);
   if (isZero(subscription->correlationId)) {
+    subscription->keepsEmptyCorrelationId =
+        (request.descriptor.options & SubscribeKeepEmptyCorrelationId) != 0;
     std::memcpy(subscription->correlationId, core.newIdentifier('S').data(),
                 sizeof subscription->correlationId);
   }

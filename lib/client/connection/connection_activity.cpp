@@ -103,6 +103,7 @@ RestScope::~RestScope() {
     lock.release();
     waited = xcsWaitThreadEvent(connection_->Reconnection.Ended, waitWithoutLimit);
   }
+  if (!isReconnecting(*connection_)) connection_->ReconnectStatus &= ~reconnectRequested;
   if (verb_.Thread != nullptr) connection_->Verb = verb_;
   if (turn_.Thread != nullptr) connection_->Turn = turn_;
   // The wait fails only for a thread that ends the process.

@@ -205,7 +205,9 @@ void serve(Work* work, RKXC* connection, ShortLock& lock) {
   connection->Consumption.LastDispatcher.store(work, std::memory_order_relaxed);
   Turn turn{work, connection};
   runTurn(&turn, lock);
-  if (turn.HasStopped && !needsDispatcher(connection)) detach(connection);
+  if (!turn.HasStopped || needsDispatcher(connection)) return;
+  detach(connection);
+  rpqWakeDispatcher(work, connection);  // for an event whose thread has just found a turn due
 }
 
 // They are attached again when something comes for them.

@@ -40,6 +40,8 @@ void rpqSweep(Work* work, RKXC* connection) {
 }
 
 void finishDeregistrations(Work* work, RKXC* connection) {
+  // The callback that has asked for it may be waiting for the reconnection.
+  if ((work->Flags & workReconnecting) != 0 && connection->Consumption.CallsInHand != 0) return;
   if (isInCallbackOf(work, connection) || !takeMark(connection, consumeDeregistrationPending)) return;
   const ConsumerChain consumers = consumersOf(connection);
   for (const auto& queue : *consumers) {
