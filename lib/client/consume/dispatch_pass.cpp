@@ -92,7 +92,7 @@ void serve(Pass& pass, ProxyQueue* queue) {
 }
 
 void sweepIfDue(Turn* turn) {
-  if ((turn->Connection->Consumption.Marks & consumeSweepPending) == 0 || !goesOn(*turn)) return;
+  if (!isSweepDue(*turn)) return;
   rpqSweep(turn->work, turn->Connection);
   if (!turn->IsStartWait || !isDelivering(*turn->Connection) || hasActiveConsumer(turn->Connection)) return;
   turn->EndsWait = true;

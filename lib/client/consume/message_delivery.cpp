@@ -123,7 +123,7 @@ void callWithEvent(const Turn& turn, ProxyQueue* queue, ProxyMessage* event, Sho
 // A start and wait has nothing left to wait for once its last consumer has gone.
 void sweepAfterCall(Turn* turn, ShortLock& lock) {
   RKXC* connection = turn->Connection;
-  if ((connection->Consumption.Marks & consumeSweepPending) == 0 || !goesOn(*turn)) return;
+  if (!isSweepDue(*turn)) return;
   lock.unlock();
   rpqSweep(turn->work, connection);
   if (turn->IsStartWait && isDelivering(*connection) && !hasActiveConsumer(connection)) {

@@ -45,11 +45,12 @@ struct Registration {
 
 template <typename Change>
 void changeChain(RKXC* connection, const Change& change) {
-  auto consumers = *consumersOf(connection);
-  change(consumers);
-  ConsumerChain changed = std::make_shared<ConsumerChain::element_type>(std::move(consumers));
+  using Queues = std::remove_const_t<ConsumerChain::element_type>;
+  ConsumerChain& chain = connection->Consumption.Consumers;
   const std::lock_guard hold(connection->Consumption.ChainMutex);
-  connection->Consumption.Consumers.swap(changed);
+  auto changed = chain != nullptr ? std::make_shared<Queues>(*chain) : std::make_shared<Queues>();
+  change(*changed);
+  chain = std::move(changed);
 }
 
 // ---- Consumers ----

@@ -34,6 +34,12 @@ inline bool goesOn(const Turn& turn) {
   return isDelivering(*turn.Connection) && mayCall(turn) && !turn.EndsWait;
 }
 
+// Not in a turn that may run beside the reconnect thread.
+inline bool isSweepDue(const Turn& turn) {
+  return (turn.Connection->Consumption.Marks & consumeSweepPending) != 0 && goesOn(turn) &&
+         !turn.IsMulticastOnly;
+}
+
 void rpqServeConnection(Turn* turn);
 
 // Also for the thread of a verb, when no dispatcher does it.

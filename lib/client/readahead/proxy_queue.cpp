@@ -4,6 +4,7 @@
 #include <new>
 #include <utility>
 
+#include "base/src/selection/selection.h"
 #include "lib/client/consume/consume.h"
 #include "lib/client/readahead/queue_index.h"
 #include "lib/client/readahead/queue_list.h"
@@ -15,9 +16,6 @@
 
 namespace kx {
 namespace {
-
-// Nothing compiles a selector yet.
-void ksiFreeSelector(ksiSelection*) {}
 
 void freeRecord(ProxyQueue* queue) {
   xcsCloseThreadEvent(&queue->Event);

@@ -362,10 +362,11 @@ TEST_F(Callbacks, MayDisconnectAnotherConnectionOfTheirDispatcher) {
 }
 
 TEST_F(Callbacks, RunOnTheThreadThatStartsAndWaits) {
-  begin();
+  begin({}, KXCNO_HANDLE_SHARE_NO_BLOCK);
   const KXHOBJ hobj = open(0);
   first_.action = [&](const Call& call) {
     if (!call.hasMessage()) return;
+    std::jthread([&] { EXPECT_EQ(control(call.hconn, KXOP_STOP), failed(KXRC_CALL_IN_PROGRESS)); });
     EXPECT_EQ(commit(call.hconn), done);
     if (call.text == "leave") {
       EXPECT_EQ(change(call.hconn, KXOP_DEREGISTER, hobj), done);

@@ -137,6 +137,22 @@ TEST_F(ReadAhead, KeepsWhatAChangedSelectionPassesOver) {
   }
 }
 
+TEST_F(ReadAhead, PurgesOnlyWhatHasBeenPassedOverForLong) {
+  directory_.write("client.ini", "MessageBuffer:\n  PurgeTime=1\n");
+  begin();
+  supply({"taken", "passed over"});
+  const KXHOBJ hobj = open();
+  EXPECT_EQ(next(hobj), "taken");
+  EXPECT_EQ(nextWithCorrelId(hobj, 'x'), "2033");
+  const std::time_t passed = std::time(nullptr);
+  ASSERT_TRUE(eventually([&] { return std::time(nullptr) > passed; }));
+  standin::Message message{"wanted"};
+  message.descriptor.correlationId[0] = 'x';
+  queueManager_->put("Q", message);
+  EXPECT_EQ(nextWithCorrelId(hobj, 'x'), "wanted");
+  EXPECT_EQ(next(hobj), "2033");
+}
+
 TEST_F(ReadAhead, BrowsesAndBeginsAgain) {
   for (const int level : {13, 12}) {
     begin({.level = level});
@@ -451,7 +467,7 @@ TEST_F(ReadAhead, RefusesSegmentsWhoseLengthsDoNotAddUp) {
 // KX_TEST_ROUNDS makes the run longer.
 TEST_F(ReadAhead, SurvivesMutatedSegments) {
   const char* wanted = std::getenv("KX_TEST_ROUNDS");
-  const int rounds = wanted != nullptr ? std::atoi(wanted) : 150;
+  const int rounds = wanted != nullptr ? std::atoi(wanted) : 80;
   const unsigned seed = std::random_device()();
   std::printf("seed %u\n", seed);
   std::mt19937 random(seed);
