@@ -6,6 +6,7 @@
 #include <list>
 #include <random>
 #include <thread>
+#include <utility>
 
 #include "tests/client/reconnect/reconnect_fixture.h"
 
@@ -141,6 +142,19 @@ class ExactlyOnce : public testing::Test {
     }
   }
 
+  // For as long as they get on. A look at a queue copies it and holds them up, so a long one is looked at
+  // seldom.
+  void awaitMovers() {
+    auto lastProgress = std::chrono::steady_clock::now();
+    for (int moved = 0; moved < messages_ && !HasFailure();) {
+      std::this_thread::sleep_for(std::chrono::microseconds(20) * messages_);
+      const int depth = static_cast<int>(queueManager_.messages("OUT").size());
+      if (std::exchange(moved, depth) != depth) lastProgress = std::chrono::steady_clock::now();
+      ASSERT_TRUE(std::chrono::steady_clock::now() - lastProgress < patience)
+          << moved << " are moved, " << queueManager_.messages("IN").size() << " wait";
+    }
+  }
+
   const int messages_ = setting("KX_TEST_MESSAGES", 2000) / producers * producers;
   const int blows_ = setting("KX_TEST_ROUNDS", 50);
   const unsigned seed_ = setting("KX_TEST_SEED", static_cast<int>(std::random_device()() >> 1));
@@ -179,8 +193,7 @@ TEST_F(ExactlyOnce, EveryNumberArrives) {
   }
   allowed_ = messages_ + 1;
   threads.clear();
-  const auto depth = [&] { return static_cast<int>(queueManager_.messages("OUT").size()); };
-  EXPECT_TRUE(becomesTrue([&] { return queueManager_.messages("IN").empty() && depth() >= messages_; }));
+  awaitMovers();
   mover = {};
   for (Client& client : clients) EXPECT_NE(client.disconnect().compCode, KXCC_FAILED);
 
