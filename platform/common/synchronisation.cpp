@@ -119,6 +119,8 @@ ResultCode request(MutexHandle mutex, std::int32_t milliseconds, bool urgent) {
   if (mutex->owner.load(std::memory_order_relaxed) != caller) {
     if (isEndingTheProcess()) {
       if (!tryLock(*mutex)) return rcSystemFailure;
+    } else if (milliseconds == 0) {
+      if (!tryLock(*mutex)) return rcEventTimedOut;
     } else if (!lockSoon(*mutex) && !lockWithin(*mutex, milliseconds, urgent)) {
       return rcEventTimedOut;
     }

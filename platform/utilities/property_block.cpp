@@ -229,6 +229,13 @@ void removeAllProperties(PropertyArea* area) {
   if (area->Data) std::memcpy(area->Data, &header, sizeof header);
 }
 
+ResultCode replaceProperties(PropertyArea* area, std::string_view entries) {
+  removeAllProperties(area);
+  if (const ResultCode code = resizeEntry(area, 0, 0, entries.size())) return code;
+  std::ranges::copy(entries, area->Data + propertyBlockHeaderLength);
+  return rcOk;
+}
+
 ResultCode setProperty(PropertyArea* area, const Property& property) {
   if (property.Name.size() > longestPropertyName) return rcBadLength;
   const Place old = findProperty(propertyEntries(*area), property.Name);

@@ -66,6 +66,8 @@ inline std::uint32_t propertyBlockLength(const PropertyArea& area) {
 }
 
 void removeAllProperties(PropertyArea* area);
+// The entries are sound, and not the area's own. Without memory the area is left empty.
+ResultCode replaceProperties(PropertyArea* area, std::string_view entries);
 // Replaces the property of the same name, or adds one.
 ResultCode setProperty(PropertyArea* area, const Property& property);
 // False when there is none of that name.

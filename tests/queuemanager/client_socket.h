@@ -39,6 +39,7 @@ class ClientSocket {
 
   void wake();
   void shutDown();  // nothing more is received, not even what is here already
+  bool isShutDown() const { return isShutDown_; }
 
  private:
   bool nextHeld(std::span<std::uint8_t>& segment);

@@ -20,7 +20,7 @@ struct Lengths {
 };
 static_assert(sizeof(Lengths) == 4);
 
-enum OtherSegments : std::uint8_t { SegmentMessage = 4, SegmentAsyncMessage = 13 };
+enum OtherSegments : std::uint8_t { SegmentMessage = 4 };
 
 constexpr int LowestLevel = 8;
 
@@ -37,6 +37,7 @@ Step verbOf(std::uint8_t type) {
 
 bool hasStructures(std::uint8_t type) {
   switch (verbOf(type)) {
+    case Step::messageAhead:
     case Step::connect:
     case Step::open:
     case Step::get:
@@ -55,7 +56,7 @@ bool isPut(std::uint8_t type) {
 // What stays as it is at the start of a segment.
 std::size_t prefixOf(const SegmentHeader& header) {
   if (header.type == SegmentMessage) return 48;
-  if (header.type == SegmentAsyncMessage) return 52;
+  if (header.type == SegmentMessageAhead) return 52;
   return (header.flags & FlagFirst) && hasStructures(header.type) ? FirstPart : sizeof header;
 }
 
@@ -179,15 +180,15 @@ std::vector<SegmentCoder::Structure> SegmentCoder::structuresOf(std::span<const 
   constexpr std::size_t MessageHeader = 428;
   std::uint8_t type = headerOf(segment).type;
   if (type == SegmentMessage) return {{prefixOf(headerOf(segment)), MessageHeader, SavedPutDescriptor, 0}};
-  if (type != SegmentAsyncMessage && verbOf(type) != Step::get && !isPut(type)) return {};
+  if (type != SegmentMessageAhead && verbOf(type) != Step::get && !isPut(type)) return {};
 
   bool put = isPut(type);
   std::size_t at = FirstPart;
   if (verbOf(type) == Step::putOne) at += objectLength(segment);
-  if (type == SegmentAsyncMessage) at = endOfQueueName(segment);
+  if (type == SegmentMessageAhead) at = endOfQueueName(segment);
   Structure descriptor{at, messageDescriptorLength(versionAt(segment, at)),
                        put ? SavedPutDescriptor : SavedGetDescriptor};
-  if (type == SegmentAsyncMessage) return {descriptor};
+  if (type == SegmentMessageAhead) return {descriptor};
   at += descriptor.length;
   std::int32_t version = versionAt(segment, at);
   return {descriptor,
@@ -202,7 +203,7 @@ std::size_t SegmentCoder::headerEnd(std::span<const std::uint8_t> segment,
   std::uint8_t type = headerOf(segment).type;
   if (structures.empty()) return segment.size();
   std::size_t end = structures.back().at + structures.back().length;
-  if (type == SegmentMessage || type == SegmentAsyncMessage) return end;
+  if (type == SegmentMessage || type == SegmentMessageAhead) return end;
   if (isPut(type)) end = std::max(end, endOfRecords(segment, structures.back().at));
   if (verbOf(type) == Step::putOne) end += resolvedStringLength(segment);
   return end + Number;

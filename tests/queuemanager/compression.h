@@ -36,6 +36,9 @@ class SegmentCoder {
   // All segments of a reply. Where nothing gets shorter they stay as they are.
   Bytes compress(Bytes reply);
 
+  // Then they must go out in the order in which they were compressed.
+  bool codesStructures() const { return headerCode_ != NoCompression; }
+
  private:
   // Part of a segment that is coded against what is saved.
   struct Structure {

@@ -24,6 +24,11 @@ void releaseSubscription(Core& core, const std::shared_ptr<Subscription>& subscr
   if (subscription->options & SubscribeManaged) core.queues.byName.erase(subscription->queue->name);
 }
 
+// A socket is there once for each get and each stream of its conversations.
+void leaveWaiting(Queue& queue, const ClientSocket& socket) {
+  queue.waiting.erase(std::ranges::find(queue.waiting, &socket));
+}
+
 void backOutBranches(const Conversation& conversation) {
   Core& core = conversation.core;
   std::erase_if(core.branches, [&](auto& named) {
@@ -38,16 +43,17 @@ void backOutBranches(const Conversation& conversation) {
 
 Core::Core(Options given)
     : options(std::move(given)),
+      identifier(options.identifier),
       attributes(options.attributes),
       startTime_(std::chrono::system_clock::now().time_since_epoch().count()) {}
 
 std::string Core::newIdentifier(char kind) {
-  std::string identifier(24, '\0');
+  std::string made(24, '\0');
   std::uint64_t number = ++identifiers_;
-  identifier[0] = kind;
-  std::memcpy(identifier.data() + 4, &startTime_, sizeof startTime_);
-  std::memcpy(identifier.data() + 12, &number, sizeof number);
-  return identifier;
+  made[0] = kind;
+  std::memcpy(made.data() + 4, &startTime_, sizeof startTime_);
+  std::memcpy(made.data() + 12, &number, sizeof number);
+  return made;
 }
 
 std::size_t messageDescriptorLength(std::int32_t version) {
@@ -112,6 +118,7 @@ void closeHandle(Conversation& conversation, std::int32_t number, bool deleting)
     for (const auto& queue : handle.queues) {
       if (queue) releaseQueue(core.queues, handle, *queue, deleting);
     }
+    if (handle.stream) leaveWaiting(*handle.stream->queue, conversation.socket);
     if (handle.subscription) releaseSubscription(core, handle.subscription, deleting);
   }
   core.journal.count(&Counters::handles, -1);
@@ -140,23 +147,30 @@ UnitOfWork* currentUnitOfWork(Conversation& conversation) {
   return conversation.branch ? &conversation.branch->unitOfWork : &conversation.unitOfWork;
 }
 
+bool isSyncpoint(const Core& core, std::int32_t options, const Message& message) {
+  if (options & GetSyncpointIfPersistent) return message.descriptor.persistence == 1;
+  return (options & GetSyncpoint) || (!(options & GetNoSyncpoint) && core.syncpointByDefault());
+}
+
 void stopWaiting(Conversation& conversation) {
   if (!conversation.waitingGet) return;
   {
     std::lock_guard lock(conversation.core.queues.mutex);
-    auto& waiting = conversation.waitingGet->queue->waiting;  // perhaps twice, for two conversations
-    waiting.erase(std::find(waiting.begin(), waiting.end(), &conversation.socket));
+    leaveWaiting(*conversation.waitingGet->queue, conversation.socket);
   }
   conversation.waitingGet.reset();
   conversation.core.journal.count(&Counters::waitingGets, -1);
 }
 
-ReplyWriter replyTo(const Conversation& conversation, std::uint8_t requestType, Result result,
-                    std::int32_t handle, const Fault& fault) {
+std::size_t segmentSizeOf(const Conversation& conversation, const Fault& fault) {
   std::size_t segmentSize = conversation.agreed.maxSegmentSize;
   if (fault.segmentSize != 0) segmentSize = std::min(segmentSize, fault.segmentSize);
-  segmentSize -= segmentSize % 4;  // no fill in the middle of a reply
-  ReplyWriter reply(requestType + ReplyToVerb, conversation.ccsid, segmentSize);
+  return segmentSize - segmentSize % 4;  // no fill in the middle of a flow
+}
+
+ReplyWriter replyTo(const Conversation& conversation, std::uint8_t requestType, Result result,
+                    std::int32_t handle, const Fault& fault) {
+  ReplyWriter reply(requestType + ReplyToVerb, conversation.ccsid, segmentSizeOf(conversation, fault));
   ApiHeader header{0, result.completionCode, result.reason, handle};
   reply.bytes(&header, sizeof header);
   return reply;
@@ -175,10 +189,14 @@ void writeMulticastPart(ReplyWriter& reply, const Conversation& conversation, co
 }
 
 // The block tells its own length.
-void writeProperties(ReplyWriter& reply, const std::string& block, const Fault& fault) {
-  std::string sent = block;
+std::string propertiesAsSent(std::string block, const Fault& fault) {
   auto length = numberOr(fault, Field::propertiesLength, static_cast<std::int32_t>(block.size()));
-  std::memcpy(sent.data() + offsetof(BlockHeader, length), &length, sizeof length);
+  std::memcpy(block.data() + offsetof(BlockHeader, length), &length, sizeof length);
+  return block;
+}
+
+void writeProperties(ReplyWriter& reply, const std::string& block, const Fault& fault) {
+  std::string sent = propertiesAsSent(block, fault);
   reply.bytes(sent.data(), sent.size());
 }
 

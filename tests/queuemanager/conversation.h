@@ -13,6 +13,7 @@
 #include "tests/queuemanager/journal.h"
 #include "tests/queuemanager/queues.h"
 #include "tests/queuemanager/segments.h"
+#include "tests/queuemanager/stream.h"
 #include "tests/queuemanager/topics.h"
 
 namespace standin {
@@ -37,13 +38,15 @@ struct Core {
   bool syncpointByDefault() const { return options.productId.starts_with("KXJW"); }
 
   const Options options;
-  Attributes attributes;  // of the queue manager; guarded by the mutex of the queues
+  std::string identifier;  // changes only while the queue manager is stopped
+  Attributes attributes;   // of the queue manager; guarded by the mutex of the queues
   Queues queues;
   Topics topics;
   std::map<std::string, std::shared_ptr<Branch>> branches;  // guarded as well
   Journal journal;
   FaultList faults;
   std::atomic<bool> stalled = false;
+  std::atomic<bool> quiescing = false;
 
  private:
   const std::int64_t startTime_;
@@ -61,6 +64,7 @@ struct Handle {
   bool madeQueue = false;                    // a dynamic queue
   std::uint64_t cursor = NoMessage;          // number of the message browsed last
   std::optional<MessageDescriptor> context;  // of the message got last, for puts that pass it on
+  std::optional<Stream> stream;
 };
 
 struct GetRequest {
@@ -116,6 +120,7 @@ struct Conversation {
   std::shared_ptr<Branch> branch = {};  // takes its place between the start and the end of a branch
   std::optional<WaitingGet> waitingGet = {};
   AsynchronousPuts asynchronousPuts = {};
+  Consumption consumption = {};
 };
 
 // How many bytes of a structure travel.
@@ -137,10 +142,14 @@ void closeHandle(Conversation& conversation, std::int32_t handle, bool deleting)
 // Where gets and puts under syncpoint belong now.
 UnitOfWork* currentUnitOfWork(Conversation& conversation);
 
+bool isSyncpoint(const Core& core, std::int32_t getOptions, const Message& message);
+
 void stopWaiting(Conversation& conversation);
 
 // The application has disconnected, or its socket is gone and its unit of work is backed out.
 void endConversation(Conversation& conversation, bool disconnected);
+
+std::size_t segmentSizeOf(const Conversation& conversation, const Fault& fault);
 
 // Begins the reply to a verb.
 ReplyWriter replyTo(const Conversation& conversation, std::uint8_t requestType, Result result,
@@ -148,6 +157,7 @@ ReplyWriter replyTo(const Conversation& conversation, std::uint8_t requestType, 
 // Adds the part that replies to open and subscribe carry when the client has announced that it reads it.
 void writeMulticastPart(ReplyWriter& reply, const Conversation& conversation, const Fault& fault);
 
+std::string propertiesAsSent(std::string block, const Fault& fault);
 void writeProperties(ReplyWriter& reply, const std::string& block, const Fault& fault);
 
 // A reply without parts.

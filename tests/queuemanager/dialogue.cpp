@@ -4,7 +4,9 @@
 #include <utility>
 
 #include "tests/queuemanager/channel_exits.h"
+#include "tests/queuemanager/messages_ahead.h"
 #include "tests/queuemanager/session_start.h"
+#include "tests/queuemanager/streams.h"
 #include "tests/queuemanager/verbs.h"
 
 namespace standin {
@@ -12,6 +14,7 @@ namespace standin {
 namespace {
 
 constexpr std::size_t LongestRequest = 128 * 1024 * 1024;
+constexpr std::uint32_t NoRequest = 1;  // the identifier of what nobody waits for
 
 SegmentCoder& coderOf(Dialogue& dialogue) {
   if (dialogue.coder) return *dialogue.coder;
@@ -28,6 +31,14 @@ void send(const Conversation& conversation, std::span<const std::uint8_t> reply,
   if (breakOffAfter) conversation.socket.shutDown();
 }
 
+void sendInOrder(Dialogue& dialogue, Bytes bytes, std::optional<std::size_t> breakOffAfter,
+                 std::chrono::milliseconds delay = {}) {
+  if (delay.count() == 0 && dialogue.heldBack.empty())
+    return send(dialogue.conversation, bytes, breakOffAfter);
+  Clock::time_point from = dialogue.heldBack.empty() ? Clock::now() : dialogue.heldBack.back().due;
+  dialogue.heldBack.push_back({std::move(bytes), from + delay, breakOffAfter});
+}
+
 Bytes substitute(Conversation& conversation, Bytes reply, const Fault& fault) {
   if (fault.status) return statusSegment(conversation.ccsid, *fault.status);
   if (!fault.securityMessage) return reply;
@@ -42,6 +53,11 @@ Bytes withItsHeader(const Dialogue& dialogue, std::uint32_t request, Bytes reply
   bool shares = headerOf(reply).type == SegmentInitial && conversation.agreed.conversationsPerSocket != 0;
   if (shares) conversation.socket.share();
   return reply;
+}
+
+Bytes asItTravels(Dialogue& dialogue, std::uint32_t request, Bytes segments) {
+  if (dialogue.conversation.started) segments = coderOf(dialogue).compress(std::move(segments));
+  return withItsHeader(dialogue, request, throughSendExit(dialogue.conversation, std::move(segments)));
 }
 
 void setResult(Bytes& reply, Result result) {
@@ -140,34 +156,105 @@ void takeSecurity(Dialogue& dialogue, std::uint32_t request, std::span<const std
   deliver(dialogue, request, held.empty() ? statusSegment(conversation.ccsid, {}) : std::move(held), {});
 }
 
-}  // namespace
+// ---- Messages that are sent ahead ----
 
-void deliver(Dialogue& dialogue, std::uint32_t request, Bytes reply, const Fault& fault) {
-  Conversation& conversation = dialogue.conversation;
-  if (fault.close == Close::afterProcessing) return conversation.socket.shutDown();
-  if (fault.noReply) return;
-  if (fault.result && reply.size() >= FirstPart) setResult(reply, *fault.result);
-  reply = substitute(conversation, std::move(reply), fault);
-  if (reply.empty()) return;
-  if (conversation.started) reply = coderOf(dialogue).compress(std::move(reply));
-  reply = throughSendExit(conversation, std::move(reply));
-  reply = withItsHeader(dialogue, request, std::move(reply));
-  if (fault.edit) fault.edit(reply);
-  if (fault.shortenTo) shorten(reply, *fault.shortenTo);
-  for (int i = 0; i < fault.heartbeats; ++i) sendHeartbeat(dialogue.heartbeats, conversation);
-  if (fault.delay.count() > 0) {
-    dialogue.lateReplies[request] = {std::move(reply), Clock::now() + fault.delay, fault.breakOffAfter};
-    return;
-  }
-  send(conversation, reply, fault.breakOffAfter);
+// The notification goes behind so many bytes of the plain segments.
+void insert(Bytes& segments, std::size_t at, const Bytes& notification) {
+  segments.insert(segments.begin() + static_cast<std::ptrdiff_t>(at), notification.begin(),
+                  notification.end());
 }
 
-void takeSegment(Dialogue& dialogue, std::uint32_t request, std::span<const std::uint8_t> segment) {
-  SegmentHeader header = headerOf(segment);
-  Bytes changed;
-  segment = throughReceiveExit(dialogue.conversation, segment, changed);
-  if (header.compression != 0) segment = coderOf(dialogue).decompress(segment);
+std::size_t lengthOfSegments(std::span<const std::uint8_t> segments, int count) {
+  std::size_t length = 0;
+  for (; count > 0 && length < segments.size(); --count) {
+    length += bigEndian(headerOf(segments.subspan(length)).length);
+  }
+  return length;
+}
+
+void sendUnasked(Dialogue& dialogue, Unasked unasked) {
+  Conversation& conversation = dialogue.conversation;
+  const Fault& fault = unasked.fault;
+  if (fault.close != Close::never) return conversation.socket.shutDown();
+  if (fault.noReply) return;
+  Bytes bytes = coderOf(dialogue).compress(std::move(unasked.segments));
+  if (fault.between) {
+    insert(bytes, lengthOfSegments(bytes, 1),
+           notificationSegment(conversation, unasked.handle, *fault.between));
+  }
+  if (fault.behind)
+    insert(bytes, bytes.size(), notificationSegment(conversation, unasked.handle, *fault.behind));
+  bytes = withItsHeader(dialogue, NoRequest, throughSendExit(conversation, std::move(bytes)));
+  std::size_t beforePause = fault.pause.count() > 0 ? lengthOfSegments(bytes, fault.between ? 2 : 1) : 0;
+  if (fault.edit) fault.edit(bytes);
+  if (fault.shortenTo) shorten(bytes, *fault.shortenTo);
+  if (beforePause == 0 ||
+      beforePause >= std::min(bytes.size(), fault.breakOffAfter.value_or(bytes.size() + 1))) {
+    return sendInOrder(dialogue, std::move(bytes), fault.breakOffAfter, fault.delay);
+  }
+
+  auto middle = bytes.begin() + static_cast<std::ptrdiff_t>(beforePause);
+  std::optional<std::size_t> breakOffAfter = fault.breakOffAfter;
+  if (breakOffAfter) *breakOffAfter -= beforePause;
+  sendInOrder(dialogue, {bytes.begin(), middle}, {}, fault.delay);
+  sendInOrder(dialogue, {middle, bytes.end()}, breakOffAfter, fault.pause);
+}
+
+// Nothing that is compressed against the last structures may overtake a late reply.
+void sendWhatMayGo(Dialogue& dialogue) {
+  Conversation& conversation = dialogue.conversation;
+  if (!conversation.connected || (!dialogue.lateReplies.empty() && coderOf(dialogue).codesStructures()))
+    return;
+  while (!conversation.socket.isShutDown()) {
+    std::optional<Unasked> next = nextUnasked(conversation);
+    if (!next) return;
+    sendUnasked(dialogue, std::move(*next));
+  }
+}
+
+// None when the socket closes instead.
+std::optional<Fault> beginStep(Conversation& conversation, std::uint8_t step,
+                               std::span<const std::uint8_t> segment) {
+  expect(conversation.connected && conversation.socket.isShared() && conversation.agreed.level >= 9,
+         "a flow for messages that are sent ahead comes where there are none");
+  conversation.core.journal.request(step, segment);
+  Fault fault = conversation.core.faults.take(step);
+  if (fault.close != Close::beforeProcessing) return fault;
+  conversation.socket.shutDown();
+  return {};
+}
+
+Bytes answerIfWanted(const Conversation& conversation, std::span<const std::uint8_t> segment) {
+  return headerOf(segment).flags & FlagAnswerWanted ? statusSegment(conversation.ccsid, {}) : Bytes();
+}
+
+void takeRequestForMessages(Dialogue& dialogue, std::uint32_t request,
+                            std::span<const std::uint8_t> segment) {
+  Conversation& conversation = dialogue.conversation;
+  std::optional<Fault> fault = beginStep(conversation, SegmentRequestMessages, segment);
+  if (!fault) return;
+  takeRequestForMessages(conversation, segment);
+  sendWhatMayGo(dialogue);
+  Bytes answer = answerIfWanted(conversation, segment);
+  if (!answer.empty()) endCheck(conversation, readRequestForMessages(segment));
+  deliver(dialogue, request, std::move(answer), *fault);
+}
+
+void takeControlFlow(Dialogue& dialogue, std::uint32_t request, std::span<const std::uint8_t> segment) {
+  constexpr int FirstControlStep = 0x60;
+  Conversation& conversation = dialogue.conversation;
+  ControlFlow flow = readControlFlow(segment);
+  auto fault = beginStep(conversation, static_cast<std::uint8_t>(FirstControlStep + flow.type), segment);
+  if (!fault) return;
+  takeControlFlow(conversation, flow);
+  deliver(dialogue, request, answerIfWanted(conversation, segment), *fault);
+}
+
+void takePlainSegment(Dialogue& dialogue, std::uint32_t request, const SegmentHeader& header,
+                      std::span<const std::uint8_t> segment) {
   if (isVerb(header.type)) return takeVerbSegment(dialogue, request, header, segment);
+  if (header.type == SegmentRequestMessages) return takeRequestForMessages(dialogue, request, segment);
+  if (header.type == SegmentNotification) return takeControlFlow(dialogue, request, segment);
   dialogue.conversation.core.journal.request(header.type, segment);
   switch (header.type) {
     case SegmentInitial:
@@ -179,10 +266,43 @@ void takeSegment(Dialogue& dialogue, std::uint32_t request, std::span<const std:
   }
 }
 
+}  // namespace
+
+void deliver(Dialogue& dialogue, std::uint32_t request, Bytes reply, const Fault& fault) {
+  Conversation& conversation = dialogue.conversation;
+  if (fault.close == Close::afterProcessing) return conversation.socket.shutDown();
+  if (fault.noReply) return;
+  if (fault.result && reply.size() >= FirstPart) setResult(reply, *fault.result);
+  reply = substitute(conversation, std::move(reply), fault);
+  if (reply.empty()) return;
+  reply = asItTravels(dialogue, request, std::move(reply));
+  if (fault.edit) fault.edit(reply);
+  if (fault.shortenTo) shorten(reply, *fault.shortenTo);
+  for (int i = 0; i < fault.heartbeats; ++i) sendHeartbeat(dialogue.heartbeats, conversation);
+  if (fault.delay.count() > 0) {
+    dialogue.lateReplies[request] = {std::move(reply), Clock::now() + fault.delay, fault.breakOffAfter};
+    return;
+  }
+  sendInOrder(dialogue, std::move(reply), fault.breakOffAfter);
+}
+
+void takeSegment(Dialogue& dialogue, std::uint32_t request, std::span<const std::uint8_t> segment) {
+  SegmentHeader header = headerOf(segment);
+  Bytes changed;
+  segment = throughReceiveExit(dialogue.conversation, segment, changed);
+  if (header.compression != 0) segment = coderOf(dialogue).decompress(segment);
+  takePlainSegment(dialogue, request, header, segment);
+  sendWhatMayGo(dialogue);
+}
+
 std::optional<Clock::time_point> nextTime(const Dialogue& dialogue) {
   std::optional<Clock::time_point> next;
   auto add = [&next](Clock::time_point time) { next = std::min(time, next.value_or(time)); };
   for (const auto& [request, late] : dialogue.lateReplies) add(late.due);
+  if (!dialogue.heldBack.empty()) add(dialogue.heldBack.front().due);
+  for (const auto& [number, handle] : dialogue.conversation.handles) {
+    if (handle.stream) add(Clock::time_point::max());  // when its queue wakes the socket
+  }
   if (dialogue.conversation.waitingGet) {
     add(dialogue.conversation.waitingGet->until);
     add(dialogue.heartbeats.next);
@@ -198,6 +318,10 @@ void goOn(Dialogue& dialogue) {
     send(conversation, late.bytes, late.breakOffAfter);
     return true;
   });
+  for (auto& held = dialogue.heldBack; !held.empty() && held.front().due <= Clock::now(); held.pop_front()) {
+    send(conversation, held.front().bytes, held.front().breakOffAfter);
+  }
+  sendWhatMayGo(dialogue);
   if (!conversation.waitingGet) return;
   Fault fault = conversation.waitingGet->fault;
   Bytes reply = retryGet(conversation);

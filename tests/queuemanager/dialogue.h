@@ -1,5 +1,6 @@
 #pragma once
 
+#include <deque>
 #include <map>
 
 #include "tests/queuemanager/compression.h"
@@ -32,6 +33,8 @@ struct Dialogue {
   std::map<std::uint32_t, PartialRequest> partialRequests = {};
   std::map<std::uint32_t, LateReply> lateReplies = {};
   std::uint32_t waitingRequest = 0;  // that of the waiting get
+
+  std::deque<LateReply> heldBack = {};  // a message sent ahead that comes late, and all behind it
 };
 
 void takeSegment(Dialogue& dialogue, std::uint32_t request, std::span<const std::uint8_t> segment);

@@ -14,16 +14,25 @@ using Bytes = std::vector<std::uint8_t>;
 
 // What a client asks for, by the type of the segment that asks, and for the actions on a shared socket by
 // 0x40 and the action. The end of a session can only be looked at; a heartbeat can also stay without reply.
+// Control flows go by 0x60 and their type. Messages sent ahead and notifications are the queue manager's own.
 enum class Step : std::uint8_t {
   initialData = 0x01,
   sessionEnd = 0x05,
   userIdentifier = 0x08,
   heartbeat = 0x09,
   authentication = 0x0A,
+  messageAhead = 0x0D,
+  requestMessages = 0x0E,
+  notification = 0x0F,
   startConversation = 0x41,
   endConversation = 0x42,
   requestKeyReset = 0x44,
   keyResetDone = 0x46,
+  connectionState = 0x63,
+  consumerState = 0x65,
+  pendingFlow = 0x68,
+  checkFlow = 0x69,
+  reconnected = 0x71,
   connect = 0x81,
   disconnect = 0x82,
   open = 0x83,
@@ -63,6 +72,20 @@ struct Status {
   bool ends = false;
 };
 
+enum NotificationCode : std::int32_t {
+  GetsInhibited = 1,
+  GetsAllowed = 2,
+  Quiescing = 7,
+  DiscardingEnds = 12,
+  StreamFailed = 14,
+  PausedByTransaction = 16,
+};
+
+struct Notification {
+  std::int32_t code = 0;
+  std::int32_t reason = 0;
+};
+
 enum class Close { never, beforeProcessing, afterProcessing };
 
 // Numbers of a reply that steer how the client reads it.
@@ -72,8 +95,8 @@ enum class Field {
   selectorCount,           // inquire; a larger count than asked for comes with the data it promises
   integerCount,            // inquire, as above
   characterLength,         // inquire, as above
-  dataLength,              // get
-  propertiesLength,        // get, put
+  dataLength,              // get, message sent ahead
+  propertiesLength,        // get, put, message sent ahead
   resolvedTextOffset,      // open, put one, subscribe: resolved object string
   resolvedTextLength,      // as above
   returnedTextOffset,      // open, when the queue manager offers returned names
@@ -118,6 +141,12 @@ struct Fault {
   // bytes of the reply are out.
   Close close = Close::never;
   std::optional<std::size_t> breakOffAfter = {};
+
+  // Of a message that is sent ahead: a notification for its handle and then a pause behind its first segment,
+  // and a notification right behind its last one. What the conversation sends later keeps its order.
+  std::optional<Notification> between = {};
+  std::chrono::milliseconds pause = {};
+  std::optional<Notification> behind = {};
 };
 
 // Whether the request fails without being processed.

@@ -52,15 +52,13 @@ Selection selectionOf(const GetRequest& get, const Handle& handle) {
   return selection;
 }
 
-bool isSyncpoint(const Core& core, std::int32_t options, const Message& message) {
-  if (options & GetSyncpointIfPersistent) return message.descriptor.persistence == 1;
-  return (options & GetSyncpoint) || (!(options & GetNoSyncpoint) && core.syncpointByDefault());
-}
-
 // With the mutex of the queues held.
 Found take(Conversation& conversation, Handle& handle, GetRequest& get) {
   std::int32_t options = get.options.options;
   const std::shared_ptr<Queue>& queue = handle.queues[0];
+  if (queue->getsInhibited) return {failure(ReasonGetsInhibited), nullptr};
+  if (conversation.core.quiescing && (options & GetFailIfQuiescing))
+    return {failure(ReasonQuiescing), nullptr};
   std::uint64_t from = options & GetBrowseNext ? handle.cursor + 1 : 1;
   std::uint64_t number = findMessage(*queue, selectionOf(get, handle), from);
   if (number == NoMessage) return {};
@@ -130,6 +128,7 @@ Bytes getMessage(Conversation& conversation, const Flow& request, const Fault& f
   {
     std::lock_guard lock(conversation.core.queues.mutex);
     found = take(conversation, handle, get);
+    if (found.result.completionCode == 2) throw VerbRefused{found.result.reason};
     if (!found.message && waits) queue->waiting.push_back(&conversation.socket);
   }
   if (found.message) return writeGetReply(conversation, get, found, fault);
@@ -147,10 +146,11 @@ Bytes retryGet(Conversation& conversation) {
     std::lock_guard lock(conversation.core.queues.mutex);
     found = take(conversation, *findHandle(conversation, get.handle), get);
   }
-  if (!found.message && Clock::now() < waiting.until) return {};
+  bool refused = found.result.completionCode == 2;
+  if (!found.message && !refused && Clock::now() < waiting.until) return {};
   Bytes reply = found.message ? writeGetReply(conversation, get, found, waiting.fault)
                               : shortReply(conversation, static_cast<std::uint8_t>(Step::get),
-                                           failure(ReasonNoMessage));
+                                           refused ? found.result : failure(ReasonNoMessage));
   stopWaiting(conversation);
   return reply;
 }

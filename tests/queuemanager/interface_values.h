@@ -17,7 +17,7 @@ enum OpenOption : std::int32_t {
   OpenSaveContext = 0x80,
 };
 
-enum CloseOption : std::int32_t { CloseDelete = 0x1 };
+enum CloseOption : std::int32_t { CloseDelete = 0x1, CloseQuiesce = 0x20 };
 
 enum PutOption : std::int32_t {
   PutSyncpoint = 0x2,
@@ -51,6 +51,7 @@ enum GetOption : std::int32_t {
   GetUnderCursor = 0x100,
   GetBrowseUnderCursor = 0x800,
   GetSyncpointIfPersistent = 0x1000,
+  GetFailIfQuiescing = 0x2000,
   GetAnyBrowse = GetBrowseFirst | GetBrowseNext | GetBrowseUnderCursor,
 };
 
@@ -84,6 +85,7 @@ constexpr Result failure(std::int32_t reason) {
 
 enum Reason : std::int32_t {
   ReasonCharacterLength = 2006,
+  ReasonGetsInhibited = 2016,
   ReasonObjectHandle = 2019,
   ReasonIntegerCount = 2021,
   ReasonTooFewIntegers = 2022,
@@ -106,9 +108,11 @@ enum Reason : std::int32_t {
   ReasonContextHandle = 2097,
   ReasonObjectExists = 2100,
   ReasonSeeRecords = 2136,
+  ReasonQuiescing = 2161,
   ReasonPutOptions = 2173,
   ReasonGetOptions = 2186,
   ReasonNotSupported = 2298,
+  ReasonGetsAllowed = 2494,
 };
 
 }  // namespace standin

@@ -1,5 +1,5 @@
 // A queue manager on its own: kxstandin QUEUE... creates the queues, prints its port and runs until SIGTERM
-// comes or standard input closes.
+// comes or standard input closes. SIGHUP stops it for a second.
 //
 // Before the queues, --netbios NAME, --spx SOCKET (hexadecimal) and --lu62 TPNAME let it listen on local
 // links, too.
@@ -44,17 +44,22 @@ int blockedSignals() {
   sigemptyset(&signals);
   sigaddset(&signals, SIGTERM);
   sigaddset(&signals, SIGINT);
+  sigaddset(&signals, SIGHUP);
   pthread_sigmask(SIG_BLOCK, &signals, nullptr);
   return signalfd(-1, &signals, SFD_CLOEXEC);
 }
 
-void waitForTheEnd(int signals) {
+// False when it is to end instead.
+bool awaitRestart(int signals) {
   pollfd watched[] = {{signals, POLLIN, 0}, {STDIN_FILENO, POLLIN, 0}};
   char ignored[256];
   do {
     poll(watched, 2, -1);
-    if (watched[0].revents != 0) return;
+    signalfd_siginfo signal;
+    if (watched[0].revents != 0)
+      return read(signals, &signal, sizeof signal) > 0 && signal.ssi_signo == SIGHUP;
   } while (watched[1].revents == 0 || read(STDIN_FILENO, ignored, sizeof ignored) > 0);
+  return false;
 }
 
 }  // namespace
@@ -67,6 +72,10 @@ int main(int count, char** arguments) {
   for (int i = firstQueue; i < count; ++i) queueManager.defineQueue(arguments[i]);
   std::printf("%u\n", queueManager.port());
   std::fflush(stdout);
-  waitForTheEnd(signals);
+  while (awaitRestart(signals)) {
+    queueManager.stop();
+    sleep(1);
+    queueManager.start();
+  }
   return 0;
 }

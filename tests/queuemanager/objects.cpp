@@ -216,9 +216,19 @@ Bytes closeObject(Conversation& conversation, const Flow& request, const Fault&)
   FlowReader reader(request);
   std::int32_t options = reader.number();
   reader.expectEnd();
-  std::int32_t handle = apiHeaderOf(request).handle;
-  if (!findHandle(conversation, handle)) throw VerbRefused{ReasonObjectHandle};
-  closeHandle(conversation, handle, options & CloseDelete);
+  ApiHeader header = apiHeaderOf(request);
+  std::set<std::int32_t>& quiesced = conversation.consumption.quiesced;
+  if (quiesced.erase(header.handle) != 0) return shortReply(conversation, request.type, Done);
+  Handle* handle = findHandle(conversation, header.handle);
+  if (!handle) throw VerbRefused{ReasonObjectHandle};
+
+  std::int32_t lastReceived = header.completionCode;
+  if ((options & CloseQuiesce) && handle->stream && handle->stream->lastIndex != lastReceived) {
+    handle->stream->isAsked = false;
+  } else {
+    closeHandle(conversation, header.handle, options & CloseDelete);
+    if (options & CloseQuiesce) quiesced.insert(header.handle);
+  }
   return shortReply(conversation, request.type, Done);
 }
 

@@ -29,28 +29,34 @@ struct Client {
   std::thread thread;
 };
 
-int listenOn(std::uint16_t& port) {
-  int listener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+int bindTo(std::uint16_t& port) {
+  int bound = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
   int on = 1;
-  setsockopt(listener, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+  setsockopt(bound, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
   sockaddr_in address = {};
   address.sin_family = AF_INET;
   address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
   address.sin_port = htons(port);
   socklen_t length = sizeof address;
   auto generic = reinterpret_cast<sockaddr*>(&address);
-  if (listener < 0 || bind(listener, generic, length) != 0 || listen(listener, SOMAXCONN) != 0 ||
-      getsockname(listener, generic, &length) != 0) {
-    throw std::system_error(errno, std::generic_category(), "the queue manager cannot listen");
+  if (bound < 0 || bind(bound, generic, length) != 0 || getsockname(bound, generic, &length) != 0) {
+    throw std::system_error(errno, std::generic_category(), "the queue manager has no port");
   }
   port = ntohs(address.sin_port);
-  return listener;
+  return bound;
+}
+
+int listenOn(std::uint16_t port) {
+  int listener = bindTo(port);
+  if (listen(listener, SOMAXCONN) == 0) return listener;
+  throw std::system_error(errno, std::generic_category(), "the queue manager cannot listen");
 }
 
 }  // namespace
 
 struct QueueManager::State {
   explicit State(Options options) : core(std::move(options)), port(core.options.port) {}
+  ~State() { close(portKeeper); }
 
   void acceptClients();
   void serve(int descriptor, std::unique_ptr<RecordLink> records);
@@ -58,6 +64,7 @@ struct QueueManager::State {
 
   Core core;
   std::uint16_t port;
+  int portKeeper = bindTo(port);  // so that the system gives the port to nobody else during a stop
   int listener = -1;
   std::thread acceptor;
   std::mutex mutex;  // guards the clients
@@ -77,6 +84,7 @@ void QueueManager::State::acceptClients() {
 void QueueManager::State::serve(int descriptor, std::unique_ptr<RecordLink> records) {
   std::lock_guard lock(mutex);
   removeGone();
+  core.journal.count(&Counters::accepted, 1);
   core.journal.count(&Counters::sockets, 1);
   Client& client = clients.emplace_back(descriptor, std::move(records));
   client.thread = std::thread([this, &client] {
@@ -106,9 +114,15 @@ QueueManager::~QueueManager() {
 
 void QueueManager::start() {
   if (state_->listener >= 0) return;
+  state_->core.quiescing = false;
   state_->listener = listenOn(state_->port);
   state_->linkListeners.emplace(state_->core.options.links, std::bind_front(&State::serve, state_.get()));
   state_->acceptor = std::thread([state = state_.get()] { state->acceptClients(); });
+}
+
+void QueueManager::start(const std::string& identifier) {
+  if (state_->listener < 0) state_->core.identifier = identifier;
+  start();
 }
 
 void QueueManager::stop() {
@@ -170,6 +184,27 @@ std::vector<Message> QueueManager::messages(const std::string& queue) const {
     if (!queued.owner) there.push_back(*queued.message);
   }
   return there;
+}
+
+void QueueManager::inhibitGets(const std::string& queue, bool inhibited) {
+  std::lock_guard lock(state_->core.queues.mutex);
+  Queue& target = *state_->core.queues.byName.at(queue);
+  target.getsInhibited = inhibited;
+  wakeWaiting(target);
+}
+
+void QueueManager::failStreams(const std::string& queue, std::int32_t reason) {
+  std::lock_guard lock(state_->core.queues.mutex);
+  Queue& target = *state_->core.queues.byName.at(queue);
+  ++target.failures;
+  target.failureReason = reason;
+  wakeWaiting(target);
+}
+
+void QueueManager::quiesce() {
+  std::lock_guard lock(state_->core.queues.mutex);
+  state_->core.quiescing = true;
+  for (const auto& [name, queue] : state_->core.queues.byName) wakeWaiting(*queue);
 }
 
 void QueueManager::failNext(Step step, Fault fault) {

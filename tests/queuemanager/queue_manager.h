@@ -67,7 +67,8 @@ struct Options {
   int compression = 0;  // what it knows: 1, 2 and 4 for messages, 8 for structures, or a sum of them
   std::int32_t capabilities = 0;  // of the connect reply; 1: the queue manager offers returned names at open
 
-  Attributes attributes = {};  // of the queue manager itself
+  Attributes attributes = {};         // of the queue manager itself
+  std::int32_t managedReadAhead = 0;  // the default of the queues that it makes for subscriptions
 
   // With a user, only connects that authenticate as this user are accepted.
   std::string user = {};
@@ -99,6 +100,7 @@ struct Counters {
   int connections = 0;
   int handles = 0;
   int waitingGets = 0;
+  int accepted = 0;  // sockets, since the start
   int connects = 0;  // since the start
   int lost = 0;      // connections that ended without a disconnect
 };
@@ -111,9 +113,10 @@ class QueueManager {
   QueueManager& operator=(const QueueManager&) = delete;
 
   // It runs from its construction on. After a stop, which breaks every connection and loses what is not
-  // persistent, it can start again on the same port.
+  // persistent, it can start again on the same port, which it keeps meanwhile.
   void stop();
   void start();
+  void start(const std::string& identifier);  // as another queue manager of the same name
   void breakConnections();
 
   std::uint16_t port() const;
@@ -123,6 +126,12 @@ class QueueManager {
   void defineTopic(const std::string& name, const std::string& topicString);
   void put(const std::string& queue, Message message);
   std::vector<Message> messages(const std::string& queue) const;  // those that a get could take now
+
+  void inhibitGets(const std::string& queue, bool inhibited = true);
+  // Ends every request for messages of the queue, and tells the clients the reason.
+  void failStreams(const std::string& queue, std::int32_t reason);
+  // Until the next start. It tells those who have asked for messages, and refuses gets that ask for that.
+  void quiesce();
 
   void failNext(Step step, Fault fault);
 

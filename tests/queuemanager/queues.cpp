@@ -8,10 +8,6 @@ namespace standin {
 
 namespace {
 
-void wakeWaiting(const Queue& queue) {
-  for (ClientSocket* socket : queue.waiting) socket->wake();
-}
-
 bool sameBytes(const std::optional<std::string>& wanted, const std::uint8_t (&there)[24]) {
   return !wanted || std::memcmp(wanted->data(), there, sizeof there) == 0;
 }
@@ -91,6 +87,10 @@ void Queues::loseNonPersistent() {
       return !numbered.second.owner && numbered.second.message->descriptor.persistence != 1;
     });
   }
+}
+
+void wakeWaiting(const Queue& queue) {
+  for (ClientSocket* socket : queue.waiting) socket->wake();
 }
 
 std::uint64_t findMessage(const Queue& queue, const Selection& selection, std::uint64_t from) {

@@ -29,6 +29,9 @@ struct Queue {
   bool dynamic = false;
   int inputHandles = 0;
   bool exclusive = false;
+  bool getsInhibited = false;
+  int failures = 0;  // of its streams, as tests ask for them
+  std::int32_t failureReason = 0;
 };
 
 struct UnitOfWork {
@@ -72,6 +75,8 @@ struct Queues {
 };
 
 constexpr std::uint64_t NoMessage = 0;
+
+void wakeWaiting(const Queue& queue);
 
 // The first message from this number on that is there for a get, or NoMessage.
 std::uint64_t findMessage(const Queue& queue, const Selection& selection, std::uint64_t from);

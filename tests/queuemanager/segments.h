@@ -22,6 +22,9 @@ enum SegmentType : std::uint8_t {
   SegmentHeartbeat = 9,
   SegmentAuthentication = 10,
   SegmentSocketAction = 12,
+  SegmentMessageAhead = 13,
+  SegmentRequestMessages = 14,
+  SegmentNotification = 15,  // from a client: a control flow
   FirstVerb = 0x81,
   LastVerb = 0x8F,
   FirstTransactionCall = 0xA1,

@@ -1,6 +1,7 @@
 // The service-provider verbs. Some do what the application's verbs do, with the same parts in other places.
 #include <algorithm>
 
+#include "tests/queuemanager/streams.h"
 #include "tests/queuemanager/verbs.h"
 
 namespace standin {
@@ -13,6 +14,7 @@ enum ProviderVerb : std::int32_t {
   ProviderEndUnitOfWork = 5,
   ReserveTags = 6,
   ProviderSubscribe = 7,
+  CancelGet = 11,
   ProviderOpen = 12,
 };
 
@@ -170,6 +172,12 @@ void wrappedSubscribe(Conversation& conversation, InnerVerb& inner, Blocks& bloc
   writeAt(blocks.output, descriptor, &returned, sizeof returned);
 }
 
+// Only a get that waits for messages that are sent ahead, whose handle the request names.
+void cancelGet(Conversation& conversation, const Flow& request, const Blocks& blocks) {
+  std::int32_t handle = apiHeaderOf(request).handle;
+  if (handle > 0) cancelStream(conversation, handle, numberAt(blocks.input, 16));
+}
+
 // ---- Tags ----
 
 void reserveTags(const Conversation& conversation, Blocks& blocks, const Fault& fault) {
@@ -202,6 +210,7 @@ Bytes serveProvider(Conversation& conversation, const Flow& request, const Fault
     case ProviderEndUnitOfWork: wrappedEndOfUnitOfWork(conversation, inner, blocks); break;
     case ReserveTags: reserveTags(conversation, blocks, fault); break;
     case ProviderSubscribe: wrappedSubscribe(conversation, inner, blocks); break;
+    case CancelGet: cancelGet(conversation, request, blocks); break;
     case ProviderOpen: wrappedOpen(conversation, inner, blocks); break;
     default: break;  // its structures come back as they are
   }

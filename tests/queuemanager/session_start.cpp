@@ -91,9 +91,10 @@ bool adjust(InitialData& answer, const Options& options) {
   return answer.errors1 == 0 && answer.errors3 == 0 && answer.errors4 == 0;
 }
 
-void introduce(InitialData& answer, const Options& options) {
+void introduce(InitialData& answer, const Core& core) {
+  const Options& options = core.options;
   setText(answer.queueManagerName, options.name);
-  setText(answer.queueManagerId, options.identifier);
+  setText(answer.queueManagerId, core.identifier);
   setText(answer.productId, options.productId);
   answer.processId = static_cast<std::uint32_t>(getpid());
   answer.threadId = static_cast<std::uint32_t>(gettid());
@@ -122,7 +123,7 @@ Bytes answerInitialData(Conversation& conversation, std::span<const std::uint8_t
   InitialData answer = proposal;
   bool accepted = adjust(answer, options);
   std::size_t length = recordLength(answer.level);
-  introduce(answer, options);
+  introduce(answer, conversation.core);
   auto conversations = std::min(proposal.conversationsPerSocket, options.conversationsPerSocket);
   answer.conversationsPerSocket = static_cast<std::uint32_t>(
       numberOr(fault, Field::conversations, static_cast<std::int32_t>(conversations)));

@@ -4,89 +4,15 @@
 
 #include <set>
 
-#include "tests/queuemanager/raw_session.h"
+#include "tests/queuemanager/raw_sharing.h"
 
-using raw::Bytes;
-using raw::expectBytes;
+using namespace raw;
 using standin::Action;
 using standin::Step;
 
 namespace {
 
-constexpr std::int32_t InputAndOutput = 0x1 | 0x10;
 constexpr std::int32_t Wait = 0x1;
-
-std::string bigEndian(std::int32_t value) {
-  value = static_cast<std::int32_t>(htonl(static_cast<std::uint32_t>(value)));
-  return std::string(reinterpret_cast<const char*>(&value), sizeof value);
-}
-
-// A segment of a conversation, filled up to a multiple of 4.
-Bytes addressed(std::int32_t conversation, std::int32_t request, Bytes segment) {
-  segment.resize((segment.size() + 3) / 4 * 4);
-  segment.insert(segment.begin(), 8, 0);
-  raw::set(segment, 0,
-           "TSHM" + bigEndian(static_cast<std::int32_t>(segment.size())) + bigEndian(conversation) +
-               bigEndian(request));
-  return segment;
-}
-
-Bytes action(std::int32_t number, std::int32_t conversation, std::uint8_t flags = 0, std::int32_t first = 0,
-             std::int32_t second = 0) {
-  Bytes segment = raw::segment(12, flags, 48);
-  raw::set(segment, 0, "TSHC");
-  raw::set(segment, 28, conversation);
-  raw::set(segment, 36, number);
-  raw::set(segment, 40, first);
-  raw::set(segment, 44, second);
-  return segment;
-}
-
-Bytes heartbeat(std::uint8_t flags) {
-  Bytes segment = raw::segment(9, flags, 28);
-  raw::set(segment, 0, "TSHC");
-  return segment;
-}
-
-// A client with a socket for several conversations, of which the first is connected.
-class Sharing : public raw::Client {
- public:
-  explicit Sharing(standin::QueueManager& queueManager, std::uint8_t level = 13)
-      : Client(queueManager.port()) {
-    Bytes proposal = raw::initialData(1);
-    raw::set(proposal, 156, 10);
-    if (level == 9) {
-      proposal[32] = 9;
-      proposal.resize(188);
-      raw::set(proposal, 4, bigEndian(188));
-    }
-    Bytes answer = exchange(proposal);
-    EXPECT_EQ(raw::text(answer, 0, 4), "TSH ");
-    EXPECT_EQ(raw::number(answer, 156), 3);
-    if (level == 13) connect(1);
-  }
-
-  void join(std::int32_t conversation) {
-    Bytes answer = exchange(action(1, conversation, 0, 77, 88));
-    Bytes expected = raw::segment(12, 0, 48);
-    raw::set(expected, 28, conversation);
-    raw::set(expected, 36, 8);
-    raw::set(expected, 40, raw::text(answer, 48, 8));
-    expectBytes(answer, addressed(conversation, 0, expected));
-  }
-
-  void connect(std::int32_t conversation) {
-    EXPECT_EQ(raw::number(exchange(addressed(conversation, 0, raw::connectRequest())), 44), 0);
-  }
-
-  std::int32_t open(std::int32_t conversation) {
-    return raw::number(exchange(addressed(conversation, 0, raw::openRequest("Q", InputAndOutput))), 48);
-  }
-};
-
-struct SharingManager : raw::Running {
-  SharingManager() : Running({.conversationsPerSocket = 3}) {}
-};
 
 }  // namespace
 

@@ -57,6 +57,8 @@ std::shared_ptr<Subscription> makeSubscription(Conversation& conversation, const
   std::memcpy(subscription->correlationId, request.descriptor.correlationId,
               sizeof subscription->correlationId);
   if (isZero(subscription->correlationId)) {
+    subscription->keepsEmptyCorrelationId =
+        (request.descriptor.options & SubscribeKeepEmptyCorrelationId) != 0;
     std::memcpy(subscription->correlationId, core.newIdentifier('S').data(),
                 sizeof subscription->correlationId);
   }
@@ -74,7 +76,7 @@ Bytes writeSubscribeReply(const Conversation& conversation, SubscribeRequest& re
   ReplyWriter reply =
       replyTo(conversation, static_cast<std::uint8_t>(Step::subscribe), Done, queueHandle, fault);
   reply.number(subscriptionHandle);
-  reply.number(0);  // default read-ahead of the managed queue
+  reply.number(conversation.core.options.managedReadAhead);
   ReplyWriter::Place place = reply.uncut(&descriptor, sizeof descriptor);
   auto returnText = [&](std::size_t field, const StringDescriptor& room, const std::string& text,
                         const Fault& wrong) { reply.returnText(place, field, room.bufferSize, text, wrong); };

@@ -27,8 +27,7 @@ std::shared_ptr<Subscription> Topics::find(const std::string& subscriptionName) 
 
 void deliver(Queues& queues, const Subscription& subscription, const std::shared_ptr<const Message>& message,
              UnitOfWork* unitOfWork) {
-  if (!isZero(message->descriptor.correlationId) ||
-      (subscription.options & SubscribeKeepEmptyCorrelationId)) {
+  if (!isZero(message->descriptor.correlationId) || subscription.keepsEmptyCorrelationId) {
     queues.put(subscription.queue, message, unitOfWork);
     return;
   }

@@ -15,6 +15,7 @@ struct Subscription {
   std::string userData;
   std::int32_t options = 0;
   std::uint8_t correlationId[24] = {};
+  bool keepsEmptyCorrelationId = false;  // asked for by a subscriber that names no identifier of its own
   std::shared_ptr<Queue> queue;
 };
 

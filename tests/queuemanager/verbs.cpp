@@ -8,6 +8,7 @@ namespace {
 
 constexpr std::int32_t ClientSideOptions = ~static_cast<std::int32_t>(0xFFE2FF1F);  // never sent
 constexpr std::int32_t ClientApplication = 11;
+constexpr std::int32_t Reconnects = 4;  // flag of a connect
 
 std::size_t connectLength(int level) {
   if (level < 3) return offsetof(ConnectRequest, flags);
@@ -56,8 +57,10 @@ bool isPut(const Flow& request) {
 void checkApiHeader(const Flow& request) {
   expect(request.bytes.size() >= FirstPart, "the request is shorter than its headers");
   ApiHeader header = apiHeaderOf(request);
-  expect(header.completionCode == 0 && (header.reason == 0 || isTransactionCall(request.type)),
-         "the request holds a result");
+  bool holdsIndex = static_cast<Step>(request.type) == Step::close;
+  expect(
+      (header.completionCode == 0 || holdsIndex) && (header.reason == 0 || isTransactionCall(request.type)),
+      "the request holds a result");
   expect(bigEndian(header.callLength) >= request.bytes.size(), "the call length is less than the request");
 }
 
@@ -87,6 +90,9 @@ Bytes connectApplication(Conversation& conversation, const Flow& request, const 
 
   conversation.identity = connect;
   conversation.connected = true;
+  if (connect.flags & Reconnects) {  // so that a handle of the earlier conversation does not fit by chance
+    conversation.lastHandle += 1 + conversation.core.journal.counters().connects % 997;
+  }
   conversation.core.journal.count(&Counters::connects, 1);
   conversation.core.journal.count(&Counters::connections, 1);
 

@@ -351,6 +351,73 @@ struct StatusStructure {
 };
 static_assert(sizeof(StatusStructure) == 272 && offsetof(StatusStructure, objectString) == 224);
 
+// Follows the header where a client asks for messages to be sent ahead.
+struct RequestForMessages {
+  std::int32_t version;
+  std::int32_t handle;
+  std::int32_t receivedBytes;
+  std::int32_t requestedBytes;
+  std::int32_t maxMessageLength;
+  std::int32_t options;
+  std::int32_t waitInterval;
+  std::int32_t queueStatus;
+  std::int32_t flags;
+  std::int32_t lastReceived;
+};
+static_assert(sizeof(RequestForMessages) == 40);
+
+// The identifiers follow that the match options name.
+struct SelectionOfRequest {
+  std::uint16_t index;
+  std::uint16_t descriptorVersion;
+  std::int32_t ccsid;
+  std::int32_t encoding;
+  std::int32_t sequenceNumber;
+  std::int32_t offset;
+  std::int32_t matchOptions;
+};
+static_assert(sizeof(SelectionOfRequest) == 24);
+
+// In every segment of a message that is sent ahead.
+struct MessageAheadPart {
+  std::int32_t reserved;
+  std::int32_t handle;
+  std::int32_t index;
+  std::int32_t globalIndex;
+  std::int32_t dataLength;  // in this segment
+  std::uint16_t segmentIndex;
+  std::uint16_t selectionIndex;
+};
+static_assert(sizeof(MessageAheadPart) == 24);
+
+// In its first segment. Token, flags, queue name and descriptor follow.
+struct MessageAheadStart {
+  std::int32_t reason;
+  std::int32_t length;
+  std::int32_t wholeLength;
+};
+
+struct MessageToken {
+  std::uint64_t number;
+  std::uint64_t unused = 0;
+};
+
+// A notification has the same layout, with its code and its reason.
+struct ControlFlow {
+  std::int32_t version;
+  std::int32_t handle;
+  std::int32_t type;
+  std::int32_t value;
+};
+
+enum ControlFlowType : std::int32_t {
+  FlowConnectionState = 3,
+  FlowConsumerState = 5,
+  FlowPending = 8,
+  FlowCheck = 9,
+  FlowReconnected = 17,
+};
+
 // Opens the structures of the service-provider verbs and the block of message properties.
 struct BlockHeader {
   char eyeCatcher[4];

@@ -5,6 +5,7 @@
 
 #include "lib/client/connection/connect_options.h"
 #include "lib/client/connection/connect_reasons.h"
+#include "lib/client/connection/connection_activity.h"
 #include "lib/client/connection/connection_functions.h"
 #include "lib/client/connection/connection_sessions.h"
 #include "lib/client/connection/connection_sharing.h"
@@ -12,6 +13,7 @@
 #include "lib/client/connection/socket_sharing.h"
 #include "lib/client/connection/transaction_monitor.h"
 #include "lib/client/flows/exchange_engine.h"
+#include "lib/client/reconnect/reconnect.h"
 #include "lib/client/records/channel_definition_record.h"
 #include "lib/client/records/conversation_block.h"
 #include "lib/client/records/session_record.h"
@@ -76,27 +78,18 @@ bool prepareSession(Attempt& attempt) {
 
 // ---- The conversation ----
 
-std::int32_t startSession(Attempt& attempt, std::int32_t sharingConversations) {
+std::int32_t startSession(Attempt& attempt) {
   RSES* session = attempt.connection->pSess;
   session->Definition = new ChannelDefinition(attempt.definition);
-  session->Definition->Cd.SharingConversations = sharingConversations;
   session->Flags |= sessionOwnsDefinition;
   return rmsStartSession(attempt.work, &session->Definition);
 }
 
-// Gets on a shared socket go to the queue manager directly, which not every partner allows.
-bool servesGets(const RSES& session) {
-  return session.ConvPerSocket == 0 || (session.CapabilityFlags3 & capability3DirectGet) != 0;
-}
-
-// A partner whose shared sockets serve no gets is asked once more, for a socket that is not shared.
 bool openSocket(Attempt& attempt) {
-  if (!attempt.connect.TransactionOpen) rccStartConnecting(attempt.connection);
-  if (!attempt.succeeded(startSession(attempt, attempt.definition.Cd.SharingConversations))) return false;
-  if (servesGets(*attempt.connection->pSess)) return true;
-  rccReleaseSessionLocked(attempt.work, attempt.connection);
-  rccForgetLoss(attempt.connection);
-  return prepareSession(attempt) && attempt.succeeded(startSession(attempt, 0));
+  // A connection that is re-established stays the application's meanwhile, and no other can join it.
+  if (!attempt.connect.TransactionOpen && (attempt.work->Flags & workReconnecting) == 0)
+    rccStartConnecting(attempt.connection);
+  return attempt.succeeded(startSession(attempt));
 }
 
 // On a socket that is open already, or on a new one.
@@ -163,17 +156,35 @@ bool isReconnectionWanted(std::int32_t definition, std::uint32_t application) {
   return definition == KXDEFRECONNECT_YES || definition == KXDEFRECONNECT_QUEUE_MANAGER;
 }
 
+// The rest of the connect is the first verb that a reconnection has to wait for. The socket may be lost by
+// now.
+void makeReconnectable(Attempt& attempt, bool sameQueueManagerOnly) {
+  RKXC* connection = attempt.connection;
+  SessionLock lock(connection);
+  connection->Reconnection.SameQueueManagerOnly = sameQueueManagerOnly;
+  connection->ReconnectStatus |= reconnectPossible;
+  beginVerbAtWork(attempt.work, connection);
+  if ((connection->Flags & connBroken) != 0) rrcStartReconnect(attempt.work, connection, connBroken);
+}
+
 bool settleReconnection(Attempt& attempt) {
   RKXC* connection = attempt.connection;
-  const RSES* session = connection->pSess;
+  const RSES* session = attempt.work->pSess;
+  const bool isPossible =
+      hasOption(session->Conversation, convShared) && session->ProtocolLevel >= levelOfReconnection;
+  // Its handles and consumers are of no use on a session of another kind.
+  const bool isAgain = (attempt.work->Flags & workReconnecting) != 0;
+  if (isAgain && isPossible) return true;
+
   const std::uint32_t application = attempt.connect.Options->Options & reconnectChoice;
+  const std::int32_t definition = attempt.definition.Cd.DefReconnect;
   connection->ConnectOptions = (connection->ConnectOptions & ~reconnectChoice) | application;
-  if (!isReconnectionWanted(attempt.definition.Cd.DefReconnect, application)) return true;
-  if (hasOption(session->Conversation, convShared) && session->ProtocolLevel >= levelOfReconnection) {
-    connection->ReconnectStatus |= reconnectPossible;
+  if (!isAgain && !isReconnectionWanted(definition, application)) return true;
+  if (isPossible) {
+    makeReconnectable(attempt, application == 0 && definition == KXDEFRECONNECT_QUEUE_MANAGER);
     return true;
   }
-  if ((application & reconnects) == 0) return true;
+  if (!isAgain && (application & reconnects) == 0) return true;
   xtr_parms("Connection failed - reconnectable connection requires multiplexing and FAP 10");
   return attempt.refuse(KXRC_NOT_ALLOWED_HERE);
 }
@@ -196,6 +207,7 @@ void rcafConnectChannel(Work* work, RKXC* connection, const ChannelDefinition& d
   if (prepareSession(attempt) && openConversation(attempt) && authenticate(attempt) && logOn(attempt) &&
       settleReconnection(attempt) && tellTransactionMonitor(attempt))
     return;
+  if ((work->Flags & workReconnecting) == 0) rrcRemoveConn(work, connection);
   trace.result(*reason);
   if (cccIsEnvSet("ZVT_CONNECT_REPORT_ALL")) rrxReportError(&work->Error);
   rccReleaseSessionLocked(work, connection);

@@ -12,6 +12,7 @@
 #include "lib/client/connection/channel_choice.h"
 #include "lib/client/connection/channel_connect.h"
 #include "lib/client/connection/connect_options.h"
+#include "lib/client/connection/connection_activity.h"
 #include "lib/client/connection/connection_functions.h"
 #include "lib/client/connection/connection_lock.h"
 #include "lib/client/connection/connection_sessions.h"
@@ -274,7 +275,7 @@ void handOutIdentifiers(ConnectCall& call) {
 
 // A connection that was there before this connect stays, and so does one that is being re-established.
 void dropConnection(ConnectCall& call) {
-  if ((call.connection->Flags & connReconnecting) != 0) return;
+  if (call.request.Connection != nullptr && (call.connection->Flags & connReconnecting) != 0) return;
   if (call.needsConnecting) rccDeleteConnection(call.work, call.connection);
   rccReleaseConnection(call.work, call.connection, std::exchange(*call.token, nullptr));
   call.connection = nullptr;
@@ -282,7 +283,8 @@ void dropConnection(ConnectCall& call) {
 
 void settleConnection(ConnectCall& call) {
   RKXC* connection = call.connection;
-  if (connection->pSess != nullptr) connection->pSess->TlsOptions = nullptr;  // it ends with this connect
+  if (RSES* session = rccCurrentSession(call.work, connection); session != nullptr && call.needsConnecting)
+    session->TlsOptions = nullptr;  // they end with this connect
   appendCallHistory(connection->History, {historyEnd(historyConnect, *call.compCode, *call.reason),
                                           static_cast<std::uint32_t>(*call.hconn)});
   if (!call.request.TransactionOpen) rccEndConnecting(connection, !call.failed());

@@ -7,6 +7,9 @@
 #include "lib/client/connection/connection_storage.h"
 #include "lib/client/connection/connections.h"
 #include "lib/client/connection/conversation_classes.h"
+#include "lib/client/connection/start_mutex.h"
+#include "lib/client/consume/consume.h"
+#include "lib/client/reconnect/reconnect.h"
 #include "lib/client/records/conversation_results.h"
 #include "lib/client/records/object_handles.h"
 #include "lib/zst/installation_anchor.h"
@@ -69,6 +72,9 @@ ThreadConnections lookAtThread(const Work* work, const char* qmName, bool transa
 
 // Leaves nothing of the broken connection but its identity and its conversion setting.
 void startAfresh(Work* work, RKXC* connection, std::uint32_t connectOptions) {
+  rrcRemoveConn(work, connection);
+  rpqEndConsumption(work, connection);
+  rpqForgetConnEvents(connection);
   rccReleaseFailedSession(work, connection);
   rccReleaseSessionLocked(work, connection);
   rcafReleaseConvClass(connection);
@@ -89,7 +95,7 @@ RKXC* useAgain(Work* work, RKXC* connection, std::uint32_t connectOptions, bool 
   if (!broken && (flags & (connEstablished | connTransactionOpen)) == 0)
     return refuse(KXRC_NOT_ALLOWED_HERE, compCode, reason);
   // A broken one may be held by the very verb whose exit connects.
-  if ((broken && connection->Owner != nullptr) || !takeHold(work, connection))
+  if ((broken && connection->Owner == work) || !takeHoldBetweenTurns(work, connection))
     return refuse(KXRC_CALL_IN_PROGRESS, compCode, reason);
 
   if (broken && transactionOpen) {
@@ -210,7 +216,8 @@ RKXC* rccCreateConnection(Work* work, const char qmName[48], std::uint32_t conne
   *releaseToken = nullptr;
   *compCode = KXCC_OK;
   *reason = KXRC_NONE;
-  if ((work->ExitCallFlags & workInChannelExit) != 0) return refuse(KXRC_NOT_ALLOWED_HERE, compCode, reason);
+  if ((work->ExitCallFlags & workInChannelExit) != 0 || (work->Flags & workReconnecting) != 0)
+    return refuse(KXRC_NOT_ALLOWED_HERE, compCode, reason);
 
   RKXC* connection = nullptr;
   if ((connectOptions & KXCNO_HANDLE_SHARE_NONE) != 0) {

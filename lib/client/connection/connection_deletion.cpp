@@ -5,6 +5,7 @@
 #include "lib/client/connection/connection_storage.h"
 #include "lib/client/connection/connections.h"
 #include "lib/client/connection/conversation_classes.h"
+#include "lib/client/consume/consume.h"
 #include "lib/client/reconnect/reconnect.h"
 #include "lib/client/records/object_handles.h"
 #include "platform/channel/thread_work_area.h"
@@ -14,15 +15,6 @@
 
 namespace kx {
 namespace {
-
-// The end of the session must not look like a failure that is worth a reconnection.
-void endReconnection(Work* work, RKXC* connection) {
-  bool locked = false;
-  rccLockSessionMutex(connection, &locked);
-  connection->ReconnectStatus &= ~reconnectPossible;
-  rccUnlockSessionMutex(connection, &locked);
-  rrcRemoveConn(work, connection);
-}
 
 void leaveThread(Work* work, RKXC* connection) {
   RKXC** link = &work->Thread->connectionChain;
@@ -39,11 +31,12 @@ void leaveThread(Work* work, RKXC* connection) {
 void rccDeleteConnection(Work* work, RKXC* connection) {
   const FunctionTrace trace(componentClient, connectionDelete);
   connection->Flags |= connDeleting;
+  rrcRemoveConn(work, connection);
+  rpqEndConsumption(work, connection);
   endMessageProtection(work, connection);
   zstDeleteMessageHandleResources(&connection->MessageHandles);
   endApiExits(work, connection);
   zutLookupRemove(zutCommonAnchor().Connections, connection->TableEntry);
-  endReconnection(work, connection);
   rccAwaitSharingConnects(connection);
   rccReleaseFailedSession(work, connection);
   rccReleaseSessionLocked(work, connection);

@@ -1,11 +1,11 @@
 #include "lib/client/connection/connection_events.h"
 
 #include "lib/client/connection/connection_functions.h"
+#include "lib/client/connection/connection_sessions.h"
 #include "lib/client/consume/consume.h"
 #include "lib/client/readahead/read_ahead.h"
 #include "lib/client/reconnect/reconnect.h"
 #include "lib/client/records/connection_record.h"
-#include "lib/client/records/object_handle_record.h"
 #include "lib/client/records/session_record.h"
 #include "platform/channel/thread_work_area.h"
 
@@ -27,27 +27,21 @@ Meaning meaningOf(SocketEvent event) {
   }
 }
 
-bool ccxWakeProxyQueue(LookupTable*, LookupEntry* entry, void*) {
-  const auto* object = static_cast<const RMOH*>(entry->Record);
-  if (object->Proxy != nullptr) rpqWakeReader(object->Proxy);
-  return false;
-}
-
 std::int32_t tell(Work* work, const CONV* member, RKXC* connection, SocketEvent event) {
+  if (hasOption(member, convReconnecting)) return 0;  // the connection has left it behind
   if (event == SocketEvent::noReconnection) {
+    const SessionLock lock(connection);
     connection->ReconnectStatus &= ~reconnectPossible;
     return 0;
   }
   const bool reconnectable = (connection->ReconnectStatus & reconnectPossible) != 0;
   if (event == SocketEvent::reconnectElsewhere && !reconnectable) return 0;
-  if (hasOption(member, convReconnecting) || (connection->Flags & connReconnecting) != 0) return 0;
 
   const auto [reason, marks] = meaningOf(event);
-  connection->ReconnectCause = reason;
-  rrcStartReconnect(work, connection, marks);
-  if ((connection->Flags & connReconnecting) == 0) rpqRaiseConnEvent(work, connection, reason);
-  if (connection->ObjectHandles == nullptr) return 0;
-  return zutLookupIterate(connection->ObjectHandles, LookupWalk::locked, ccxWakeProxyQueue, nullptr);
+  if (rrcStartReconnect(work, connection, marks, reason)) return 0;
+  rpqRaiseConnEvent(work, connection, reason);
+  rpqWakeReaders(connection);
+  return 0;
 }
 
 }  // namespace

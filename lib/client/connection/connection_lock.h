@@ -23,4 +23,23 @@ RKXC* rccLockConnection(Work* work, std::int32_t hconn, std::uint32_t requiremen
 // does not hold.
 void rccReleaseConnection(Work* work, RKXC* connection, LookupEntry* token);
 
+// For a verb that waits for its connection's dispatcher. The record stays while this exists, even when
+// another thread disconnects.
+class ConnectionPause {
+ public:
+  ConnectionPause(Work* work, RKXC* connection, LookupEntry** token);
+  ~ConnectionPause();
+  ConnectionPause(const ConnectionPause&) = delete;
+  ConnectionPause& operator=(const ConnectionPause&) = delete;
+
+  void giveUp();     // the verb's hold, which is the only one, with its mutexes
+  bool takeAgain();  // false when the connection is gone
+
+ private:
+  Work* work_;
+  RKXC* connection_;
+  LookupEntry** token_;
+  LookupEntry* keeper_ = nullptr;
+};
+
 }  // namespace kx

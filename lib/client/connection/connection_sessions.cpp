@@ -52,6 +52,13 @@ void rccUnlockSessionMutex(RKXC* connection, bool* locked) {
   if (std::exchange(*locked, false)) xcsReleaseThreadMutexSem(connection->SessionMutex);
 }
 
+RSES* rccGiveUpSession(RSES** place) {
+  RSES* session = std::exchange(*place, nullptr);
+  if (session == nullptr || session->Visitors == 0) return session;
+  session->IsGivenUp = true;
+  return nullptr;
+}
+
 void rccForgetLoss(RKXC* connection) {
   connection->Flags &= ~connBroken;
   if ((connection->Flags & connReconnecting) == 0) connection->ReconnectCause = KXRC_NONE;
@@ -80,7 +87,7 @@ void rccReleaseSessionLocked(Work* work, RKXC* connection) {
   if ((connection->Flags & connEstablished) != 0) rccAwaitSharingConnects(connection);
   bool locked = false;
   rccLockSessionMutex(connection, &locked);
-  RSES* session = std::exchange(connection->pSess, nullptr);
+  RSES* session = rccGiveUpSession(&connection->pSess);
   rccUnlockSessionMutex(connection, &locked);
   rccReleaseSession(work, session);
   work->pSess = nullptr;

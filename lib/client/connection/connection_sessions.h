@@ -9,6 +9,26 @@ namespace kx {
 void rccLockSessionMutex(RKXC* connection, bool* locked);
 void rccUnlockSessionMutex(RKXC* connection, bool* locked);
 
+// Holds the session mutex until the end of the scope, except where it is released on the way.
+class SessionLock {
+ public:
+  explicit SessionLock(RKXC* connection) : connection_(connection) { take(); }
+  ~SessionLock() { release(); }
+  SessionLock(const SessionLock&) = delete;
+  SessionLock& operator=(const SessionLock&) = delete;
+
+  void take() { rccLockSessionMutex(connection_, &locked_); }
+  void release() { rccUnlockSessionMutex(connection_, &locked_); }
+
+ private:
+  RKXC* connection_;
+  bool locked_ = false;
+};
+
+// With the mutex: takes a session out of its connection, and answers it for the caller to release without the
+// mutex. None when a visitor will do that.
+RSES* rccGiveUpSession(RSES** place);
+
 // Before another session: that an earlier one was lost no longer counts.
 void rccForgetLoss(RKXC* connection);
 

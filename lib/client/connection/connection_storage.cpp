@@ -26,6 +26,8 @@ void freeConnectionRecord(RKXC* connection) {
   for (EventHandle* event :
        {&connection->SharingConnectsDone, &connection->ConnectEvent, &connection->DispatchEvent})
     xcsCloseThreadEvent(event);
+  xcsCloseThreadEvent(&connection->Reconnection.Ended);
+  xcsCloseThreadEvent(&connection->Reconnection.LetGo);
   if (connection->ObjectHandles != nullptr) zutLookupFree(connection->ObjectHandles);
   rcafFreeSavedConnectOptions(connection);
   delete connection;

@@ -1,5 +1,6 @@
 #include "lib/client/connection/exit_context.h"
 
+#include "lib/client/connection/connection_activity.h"
 #include "lib/client/records/connection_record.h"
 #include "platform/channel/thread_work_area.h"
 
@@ -14,7 +15,9 @@ void rreqEnterExitContext(Work* work, RKXC* connection, ExitContext* saved) {
 void rreqLeaveExitContext(Work* work, RKXC* connection, const ExitContext* saved) {
   --work->ExitNesting;
   --connection->UseCount;
-  work->pSess = saved->Session;
+  // A verb of the exit may have waited for a reconnection, which ends the session.
+  const bool mayBeGone = saved->Session != nullptr && saved->Connection == connection;
+  work->pSess = mayBeGone ? rccCurrentSession(work, connection) : saved->Session;
   work->CurrentConnection = saved->Connection;
 }
 

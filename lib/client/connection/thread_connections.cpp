@@ -1,6 +1,8 @@
 #include "lib/client/connection/connection_lock.h"
 #include "lib/client/connection/connection_storage.h"
 #include "lib/client/connection/connections.h"
+#include "lib/client/connection/start_mutex.h"
+#include "lib/client/reconnect/reconnect.h"
 #include "platform/channel/thread_work_area.h"
 
 namespace kx {
@@ -46,7 +48,9 @@ RKXC* rccFindTaskConnection(Work* work, std::int32_t* compCode, std::int32_t* re
 }
 
 void rccDeleteIdleConnection(Work* work, RKXC* connection) {
-  if (connection->Owner != nullptr || !takeHold(work, connection)) return;
+  if (connection->Owner == work) return;
+  rrcRemoveConn(work, connection);  // a callback may be waiting for it, with the start mutex
+  if (!takeHoldBetweenTurns(work, connection)) return;
   rccDeleteConnection(work, connection);
   rccReleaseConnection(work, connection, nullptr);
 }

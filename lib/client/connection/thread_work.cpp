@@ -5,6 +5,8 @@
 #include "lib/client/connection/connection_lock.h"
 #include "lib/client/connection/connection_storage.h"
 #include "lib/client/connection/connections.h"
+#include "lib/client/connection/start_mutex.h"
+#include "lib/client/reconnect/reconnect.h"
 #include "platform/common/code_pages.h"
 #include "platform/common/failure_records.h"
 #include "platform/utilities/installation_prefix.h"
@@ -21,7 +23,8 @@ constexpr int destructorTime = 2;
 // The thread may have ended in the middle of its verbs. Nobody else will release what they hold.
 void deleteConnection(Work* work, RKXC* connection) {
   const bool threadBound = isThreadBound(connection->Hconn);
-  if (threadBound) takeHold(work, connection);
+  rrcRemoveConn(work, connection);  // a callback may be waiting for it, with the start mutex
+  if (threadBound) takeHoldBetweenTurns(work, connection);
   connection->Flags |= connThreadEnded;
   rccDeleteConnection(work, connection);
 

@@ -41,30 +41,20 @@ Flow flowOf(SegmentType type) {
   }
 }
 
-// Whether a new session may do what this one could not.
-bool isWorthReconnecting(std::int32_t reason) {
-  switch (reason) {
-    case KXRC_CONNECTION_BROKEN:
-    case KXRC_CONNECTION_QUIESCING:
-    case KXRC_UNEXPECTED_ERROR:
-    case KXRC_QUEUE_MANAGER_UNAVAILABLE:
-    case KXRC_QUEUE_MANAGER_QUIESCING:
-    case KXRC_QUEUE_MANAGER_STOPPING: return true;
-    default: return false;
-  }
-}
-
-// What a failed verb means for its connection.
+// What a failed verb means for its connection. The reconnection starts first: then no consumer hears of a
+// break that it mends.
 void failConnection(const VerbCall& call) {
   RKXC* connection = call.connection;
   const std::int32_t reason = *call.reason;
-  if ((call.work->Flags & workReconnecting) == 0) rpqRaiseConnEvent(call.work, connection, reason);
-  if (reason == KXRC_CONNECTION_BROKEN) connection->Flags.fetch_or(connBroken);
-  if (isWorthReconnecting(reason)) rrcStartReconnect(call.work, connection);
-
-  const bool isReconnectable = (connection->ReconnectStatus & reconnectPossible) != 0;
-  if (call.failure != rcOk && reason == KXRC_CONNECTION_BROKEN && connection->UseCount <= 1 &&
-      !isReconnectable)
+  const bool isBroken = reason == KXRC_CONNECTION_BROKEN;
+  const std::int32_t cause = (connection->ReconnectStatus & reconnectPossible) != 0 ? reason : KXRC_NONE;
+  const bool isMended = isWorthReconnecting(reason) &&
+                        rrcStartReconnect(call.work, connection, isBroken ? connBroken : 0, cause);
+  if ((call.work->Flags & workReconnecting) != 0) return;
+  if (!isMended || !isBroken) rpqRaiseConnEvent(call.work, connection, reason);
+  // A dispatcher may still be using the session.
+  if (!isMended && isBroken && call.failure != rcOk && connection->UseCount <= 1 &&
+      !connection->Consumption.HasCallbacks)
     rccReleaseSessionLocked(call.work, connection);
 }
 

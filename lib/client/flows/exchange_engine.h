@@ -51,6 +51,7 @@ struct VerbRequest {
   LPOO* OpenBlock = nullptr;
 
   std::int32_t CloseOptions = 0;
+  std::uint32_t LastReceivedIndex = 0;  // of a close: the last message that has come ahead
 
   // put, put one, get
   KXMD* Md = nullptr;

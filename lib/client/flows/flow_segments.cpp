@@ -7,6 +7,7 @@
 #include "lib/client/records/channel_status.h"
 #include "lib/client/records/session_record.h"
 #include "lib/client/segments/session_segments.h"
+#include "lib/client/sharing/opened_segment.h"
 #include "platform/channel/communications_trace_buffer.h"
 #include "platform/channel/thread_work_area.h"
 #include "platform/common/trace.h"
@@ -63,12 +64,13 @@ ResultCode openSegment(const VerbCall& call, IncomingSegment* segment) {
   RSES& session = *call.session;
   countSegment(session.StatusEntry->Received, segment->length);
   segment->data = segment->received;
-  if (session.Exits != nullptr) {
+  const bool isOpen = takeOpenedMark(session, segment->received);
+  if (session.Exits != nullptr && !isOpen) {
     const auto code = rexCallReceiveExit(call.work, &segment->received, &segment->length, &segment->data);
     if (code != rcOk) return code;
   }
   segment->header = readSegmentHeader(segment->data, segment->length);
-  if ((segment->header.Flags2 & flowCompressed) != 0) {
+  if ((segment->header.Flags2 & flowCompressed) != 0 && !isOpen) {
     const auto code = rcmDecompressSegment(call.work, &segment->data, &segment->length);
     if (code != rcOk) return code;
   }

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "lib/client/flows/property_part.h"
 #include "lib/client/flows/reply_reader.h"
 #include "lib/client/flows/request_parts.h"
 #include "lib/client/flows/verb_flows.h"
@@ -13,9 +14,7 @@
 namespace kx {
 namespace {
 
-constexpr std::uint8_t levelOfMessageHandles = 9;
 constexpr std::int32_t versionWithoutMessageHandle = 3;
-constexpr KXHMSG propertiesFollow = 1;  // bit of the returned message handle
 
 struct GetParts {
   KXGMO options{};  // as they are sent
@@ -30,29 +29,20 @@ bool checkStructures(VerbCall& call, GetParts* get) {
     call.refuse(KXRC_GET_OPTIONS_INVALID);
     return false;
   }
-  checkMessageHandles(verb.Gmo, call.compCode, call.reason);
-  if (!call.failed() && (verb.Md == nullptr || nativeLength<KXMD>(verb.Md->Version) == 0))
+  if (verb.Md == nullptr || nativeLength<KXMD>(verb.Md->Version) == 0) {
     call.refuse(KXRC_MESSAGE_DESCRIPTOR_INVALID);
-  if (call.failed()) return false;
+    return false;
+  }
 
   const RSES& session = *call.session;
   get->options = wholeCopy(*verb.Gmo, KXGMO{});
-  if (session.ProtocolLevel < levelOfMessageHandles)
+  get->options.MsgHandle = messageHandleOf(*verb.Gmo) != KXHMSG_NONE ? propertiesWelcome : KXHMSG_NONE;
+  if (session.ProtocolLevel < levelOfPropertyParts)
     get->options.Version = std::min(get->options.Version, versionWithoutMessageHandle);
   get->descriptorLength = GetMDLength(session, verb.Md->Version, call.compCode, call.reason);
   if (get->descriptorLength == 0) return false;
   get->optionsLength = GetGMOLength(session, get->options.Version, call.compCode, call.reason);
   return get->optionsLength != 0;
-}
-
-// Nobody has asked for the properties, but they lie in front of the message.
-void skipProperties(ReplyReader& reply) {
-  constexpr std::size_t lengthWithHeader = 12;  // eye-catcher, version, length
-  reply.skip(2 * sizeof(std::int32_t));
-  const std::int32_t length = reply.number();
-  if (length < static_cast<std::int32_t>(lengthWithHeader) || length > largestMessageLength)
-    return reply.refuse();
-  reply.skip(length - lengthWithHeader);
 }
 
 // The message goes into the application's buffer as it comes. A truncated one is longer than its data.
@@ -68,11 +58,15 @@ std::int32_t readMessage(ReplyReader& reply, const VerbCall& call) {
   return length;
 }
 
-void keepContext(const KXMD& descriptor, MessageContext* context) {
-  std::memcpy(context->ApplIdentityData, descriptor.ApplIdentityData, sizeof context->ApplIdentityData);
-  context->PutApplType = descriptor.PutApplType;
-  std::memcpy(context->PutApplName, descriptor.PutApplName, sizeof context->PutApplName);
-  std::memcpy(context->ApplOriginData, descriptor.ApplOriginData, sizeof context->ApplOriginData);
+// From an older partner the properties come in front of the data.
+void takePropertyHeaders(VerbCall& call, KXHMSG handle) {
+  const VerbRequest& verb = call.verb;
+  const std::int32_t came = std::min(*verb.DataLength, verb.BufferLength);
+  const std::int32_t headers =
+      rmpRFH2ToProps(call.connection, handle, verb.Md, verb.Buffer, came, call.compCode, call.reason);
+  verb.Gmo->ReturnedLength = came - headers;
+  // The next get needs room for the headers, too.
+  if (*call.reason != KXRC_TRUNCATED_NOT_ACCEPTED) *verb.DataLength -= headers;
 }
 
 }  // namespace
@@ -98,8 +92,8 @@ void getFlow(VerbCall& call) {
   KXGMO options{};
   reply.copy(&descriptor, get.descriptorLength);
   reply.copy(&options, get.optionsLength);
-  if (get.optionsLength == sizeof options && (options.MsgHandle & propertiesFollow) != 0)
-    skipProperties(reply);
+  PropertyPart properties(call);
+  if ((options.MsgHandle & propertiesFollow) != 0) properties.read(reply);
   const std::int32_t length = readMessage(reply, call);
   if (!reply.finish()) return;
 
@@ -107,6 +101,11 @@ void getFlow(VerbCall& call) {
   fromWire(&options, get.optionsLength, *verb.Gmo);
   *verb.DataLength = length;
   if (call.object != nullptr) keepContext(descriptor, &call.object->LastContext);
+
+  const KXHMSG handle = messageHandleOf(*verb.Gmo);
+  if (handle == KXHMSG_NONE) return;
+  if (call.session->ProtocolLevel < levelOfPropertyParts) return takePropertyHeaders(call, handle);
+  properties.giveTo(handle, *verb.Md);
 }
 
 }  // namespace kx

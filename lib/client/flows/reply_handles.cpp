@@ -133,11 +133,7 @@ RMOH* moveSubscription(VerbCall& call, LookupEntry* entry, const SubscribedObjec
 OfferedQueue::OfferedQueue(VerbCall& call, bool wanted, std::int32_t openOptions) : work_(call.work) {
   const RSES& session = *call.session;
   if (!wanted || session.ProtocolLevel < levelOfReadAhead || session.ConvPerSocket == 0) return;
-  if (const LookupEntry* entry = entryToReopen(call.connection)) {
-    queue_ = static_cast<RMOH*>(entry->Record)->Proxy;
-    if (queue_ != nullptr) rpqMoveProxyQueue(queue_, session.Conversation);
-    return;
-  }
+  if (entryToReopen(call.connection) != nullptr) return;  // the object keeps its queue
   rpqCreateProxyQueue(call.work, call.connection, static_cast<std::uint32_t>(openOptions), &queue_,
                       call.compCode, call.reason);
   isOwned_ = queue_ != nullptr;

@@ -57,7 +57,7 @@ class RequestParts {
     length_ += part.kind == RequestPart::Kind::text ? (part.length + 3) & ~std::size_t{3} : part.length;
   }
 
-  std::array<RequestPart, 12> parts_;  // a put one with everything needs them all
+  std::array<RequestPart, 13> parts_;  // a put one with everything needs them all
   std::size_t count_ = 0;
   std::size_t length_ = verbHeaderLength;
   std::size_t longestStructure_ = 0;

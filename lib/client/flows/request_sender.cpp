@@ -30,6 +30,8 @@ bool isCompressible(SegmentType type) {
 }
 
 bool isToBeCompressed(const VerbCall& call) {
+  // Both directions code a get's descriptor by the last one. A message may be crossing this request.
+  if (call.verb.Type == requestGet && call.session->AskedForMessages) return false;
   const int direction = (call.work->Flags & workCompressionSlot) != 0 ? 1 : 0;
   const CompressionSlot& slot = call.session->Compression[direction];
   return (slot.HeaderCode != KXCOMPRESS_NONE || slot.MessageCode != KXCOMPRESS_NONE) &&
@@ -60,7 +62,7 @@ class RequestSegments {
     const bool isTransaction = call_.verb.Type >= requestXaStart;
     SegmentWriter header(segment_.data + tshLength, apiHeaderLength);
     header.u32BigEndian(static_cast<std::uint32_t>(callLength));
-    header.s32(0);
+    header.u32(call_.verb.LastReceivedIndex);
     header.s32(isTransaction ? call_.verb.XaFlags : 0);
     header.s32(isTransaction ? call_.verb.Rmid : call_.serverHandle);
     used_ = verbHeaderLength;

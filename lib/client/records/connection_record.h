@@ -13,6 +13,8 @@
 #include <cstring>
 
 #include "lib/client/records/call_history.h"
+#include "lib/client/records/consumption_record.h"
+#include "lib/client/records/reconnection_record.h"
 #include "platform/common/synchronisation.h"
 #include "platform/utilities/api_exit_block.h"
 #include "platform/utilities/lookup_table.h"
@@ -114,12 +116,17 @@ struct RKXC {
 
   EventHandle SharingConnectsDone = nullptr;  // posted when SharingConnects becomes 0
   EventHandle ConnectEvent = nullptr;         // posted when a connect that others wait for ends
-  EventHandle DispatchEvent = nullptr;
+  EventHandle DispatchEvent = nullptr;        // posted when the dispatcher has carried out a request
 
   // With SessionMutex, once the connection is reconnectable: the reconnection changes them, too.
   RSES* pSess = nullptr;
-  RSES* pFailedSess = nullptr;  // until the verb that collects the outcome releases it
+  RSES* pFailedSess = nullptr;  // while the connection is being re-established
   ReconnectOutcome Reconnect;
+  Activity Verb;  // only its own thread changes it, and may read it without the mutex
+  Activity Turn;
+
+  ReconnectionRecord Reconnection;
+  std::int32_t ReconnectDelay = 0;  // milliseconds until the next attempt, which the event handler may change
 
   RKXC* Next = nullptr;  // in the chain of the thread that the connection is bound to; only that thread
   char AcceptedQMgrName[48]{};
@@ -151,6 +158,8 @@ struct RKXC {
   std::int32_t ProtectionPolicy = 0;  // 1 once an opened object needs message protection
 
   CallHistory History;
+
+  ConsumptionState Consumption;
 };
 
 inline bool isConnectionRecord(const RKXC* connection) {

@@ -4,6 +4,7 @@
 #include <kxclient/kxi.h>
 
 #include <cstdint>
+#include <cstring>
 
 namespace kx {
 
@@ -26,6 +27,13 @@ struct MessageContext {
   char PutApplName[28]{};
   char ApplOriginData[4]{};
 };
+
+inline void keepContext(const KXMD& descriptor, MessageContext* context) {
+  std::memcpy(context->ApplIdentityData, descriptor.ApplIdentityData, sizeof context->ApplIdentityData);
+  context->PutApplType = descriptor.PutApplType;
+  std::memcpy(context->PutApplName, descriptor.PutApplName, sizeof context->PutApplName);
+  std::memcpy(context->ApplOriginData, descriptor.ApplOriginData, sizeof context->ApplOriginData);
+}
 
 struct RMOH {
   char EyeCatcher[4]{'R', 'M', 'O', 'H'};

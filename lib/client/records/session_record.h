@@ -6,6 +6,9 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <map>
+#include <memory>
+#include <mutex>
 
 #include "lib/wire/protocol.h"
 #include "platform/common/synchronisation.h"
@@ -16,6 +19,7 @@ struct ChannelDefinition;
 struct ChannelExitArea;
 struct CompressionState;
 struct CONV;
+struct ProxyQueue;
 struct RKXC;
 struct RSTE;
 
@@ -86,6 +90,11 @@ struct RSES {
   std::uint32_t ConvPerSocket = 0;  // conversations that the socket may carry, 0 = not shared
   RSES* PrimarySession = nullptr;   // what the socket agreed, once it is shared
   RKXC* Connection = nullptr;
+  // With the session mutex of the connection.
+  std::int32_t Visitors = 0;  // multicast verbs and turns; the last one ends a session that is given up
+  bool IsGivenUp = false;
+  std::uint32_t ReportedMarks = 0;  // of a failure while its connection was still being re-established
+  std::int32_t ReportedCause = 0;
   std::uint32_t CapabilityFlags = 0;  // of the connect reply
   std::uint16_t PasswordProtection = protectionUnsettled;
   unsigned char ClientRandom[12]{};
@@ -103,7 +112,12 @@ struct RSES {
   bool StatisticsOn = false;
   std::uint8_t MonitoringSampleRate = 0;   // every how many segments and exit calls time is taken, 0 = never
   std::atomic<std::uint8_t> ExitCalls{0};  // since time was taken
-  std::uint32_t GlobalMsgIndex = 0;        // index of the last whole message sent ahead
+
+  // Messages that are sent ahead.
+  std::atomic<bool> AskedForMessages{false};
+  std::atomic<std::uint32_t> GlobalMsgIndex{0};  // of the last whole one
+  std::mutex QueueIndexMutex;
+  std::map<std::int32_t, std::shared_ptr<ProxyQueue>> QueueIndex;  // by the queue manager's handle
 };
 
 // With one kind of queue manager, gets and puts are in syncpoint unless they say otherwise.

@@ -13,14 +13,6 @@
 namespace kx {
 namespace {
 
-std::int32_t checkCoding(Work* work, const char* segment, std::uint32_t length) {
-  const auto header = readSegmentHeader(segment, length);
-  const auto expected = work->pSess->LocalCcsid;
-  const bool asExpected = header.ByteOrder == byteOrderLittleEndian && header.Ccsid == expected;
-  if (asExpected && (work->Configuration.Flags & configInputValidation) == 0) return 0;
-  return rscReportBadCCSID(work, segment, length, expected);
-}
-
 std::int32_t reportRefusal(Work* work, const char* segment, std::uint32_t length) {
   std::int32_t status = noStatusData;
   if (const auto result = rfpReportRemoteStatus(work, segment, length, &status); result != 0) return result;
@@ -31,6 +23,14 @@ std::int32_t reportRefusal(Work* work, const char* segment, std::uint32_t length
 }
 
 }  // namespace
+
+std::int32_t checkCoding(Work* work, const char* segment, std::uint32_t length) {
+  const auto header = readSegmentHeader(segment, length);
+  const auto expected = work->pSess->LocalCcsid;
+  const bool asExpected = header.ByteOrder == byteOrderLittleEndian && header.Ccsid == expected;
+  if (asExpected && (work->Configuration.Flags & configInputValidation) == 0) return 0;
+  return rscReportBadCCSID(work, segment, length, expected);
+}
 
 std::int32_t newSessionSegment(Work* work, std::uint32_t size, char** segment) {
   return recordCommsError(

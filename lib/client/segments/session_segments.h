@@ -15,6 +15,8 @@ void freeSessionSegment(const Work* work, const char* segment);
 std::int32_t sendSessionSegment(Work* work, char* segment, std::uint32_t length);
 std::int32_t receiveSessionSegment(Work* work, char** segment, std::uint32_t* length);
 
+// 0x20009541 for a segment that is not in the client's byte order and CCSID.
+std::int32_t checkCoding(Work* work, const char* segment, std::uint32_t length);
 // 0, or what a partner that gives up says; it may have closed the channel, too.
 std::int32_t checkRefusal(Work* work, const char* segment, std::uint32_t length);
 

@@ -24,6 +24,7 @@ void freeSession(RSES* session) {
   xcsFreeMemFn(0, componentClient, 0, session->PropertyBuffer);
   xcsFreeMemFn(0, componentClient, 0, session->PutDataBuffer);
   session->EyeCatcher[0] = '?';
+  session->~RSES();
   xcsFreeMemFn(0, componentClient, 0, session);
 }
 

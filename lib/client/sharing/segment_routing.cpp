@@ -11,6 +11,7 @@
 #include "lib/client/sharing/delivery_slot.h"
 #include "lib/client/sharing/heartbeats.h"
 #include "lib/client/sharing/members.h"
+#include "lib/client/sharing/opened_segment.h"
 #include "lib/client/sharing/reply_waiters.h"
 #include "lib/client/sharing/shared_connections.h"
 #include "lib/client/sharing/sharing_functions.h"
@@ -97,7 +98,16 @@ bool isWanted(const CONV* primary, const CONV* member, Address address, const Re
   return false;
 }
 
-std::int32_t ccxRouteSegment(Work* work, CONV* primary, Address address, const ReceivedSegment& segment) {
+// As when the verb that waits for the reply had found that out: the others on the socket go on.
+std::int32_t giveUpMember(Work* work, CONV* member, const ReceivedSegment& reply) {
+  dropSegment(reply);
+  rrxReportError(&work->Error);
+  work->Error = {};
+  ccxRemoveConversation(work, member);
+  return 0;
+}
+
+std::int32_t ccxRouteSegment(Work* work, CONV* primary, Address address, ReceivedSegment segment) {
   std::optional<MemberUse> use;
   CONV* member = nullptr;
   {
@@ -112,6 +122,7 @@ std::int32_t ccxRouteSegment(Work* work, CONV* primary, Address address, const R
       return ccxDeliverToCallback(work, member, address.request, segment);
     use.emplace(member);
   }
+  if (openReplyInOrder(work, member, &segment) != 0) return giveUpMember(work, member, segment);
   return address.request == ordinaryRequest ? ccxDeliverToSlot(work, member, segment)
                                             : ccxWakeWaiter(member, address.request, segment);
 }

@@ -3,6 +3,8 @@
 #include "lib/client/connection/connections.h"
 #include "lib/client/connection/conversation_classes.h"
 #include "lib/client/consume/consume.h"
+#include "lib/client/readahead/read_ahead.h"
+#include "lib/client/reconnect/reconnect.h"
 #include "lib/client/records/dispatch_slot.h"
 #include "lib/client/verbs/verb_exits.h"
 #include "lib/client/verbs/verb_implementations.h"
@@ -26,10 +28,6 @@ bool isConnected(const VerbFrame& verb) {
   return !verb.failed() || (verb.connection != nullptr && isBroken);
 }
 
-bool isInCallback(const VerbFrame& verb) {
-  return verb.work->Dispatch != nullptr && verb.work->Dispatch->Connection == verb.connection;
-}
-
 // False, when the disconnect may not go on: the connection stays as it is.
 bool checkDisconnect(VerbFrame& verb, KXHCONN*& hconn) {
   if (verb.connection->UseCount > 1) {  // by the exit or hook that issues this verb
@@ -37,7 +35,7 @@ bool checkDisconnect(VerbFrame& verb, KXHCONN*& hconn) {
     return false;
   }
   if (!exitsBefore(verb, zutCallApiExitsBeforeDisc, std::tuple(&hconn))) return false;
-  if (isInCallback(verb)) {
+  if (isInCallbackOf(verb.work, verb.connection)) {
     verb.fail(KXRC_NOT_ALLOWED_HERE);
     return false;
   }
@@ -51,23 +49,32 @@ void stopConsumption(VerbFrame& verb) {
   rpqKXCTL(verb.work, verb.connection, &verb.token, KXOP_STOP, &options, &compCode, &reason);
 }
 
+// A disconnect commits. The application hears when a reconnection has got in the way of that.
+std::int32_t troubleOfUnitOfWork(const RKXC& connection) {
+  const std::uint32_t flags = connection.Flags;
+  if ((flags & connUnitOfWorkLost) != 0) return KXRC_UNIT_OF_WORK_BACKED_OUT;
+  return (flags & connUnitOfWorkActive) != 0 ? KXRC_OUTCOME_UNKNOWN : KXRC_NONE;
+}
+
 void leaveQueueManager(VerbFrame& verb, KXHCONN* hconn) {
+  std::int32_t warning = KXRC_NONE;
   do {
     stopConsumption(verb);
     if (!isStillHeld(verb)) return verb.fail(KXRC_CONNECTION_HANDLE_INVALID);
     *hconn = KXHCONN_NONE;
+    rpqBackOutUnseenMessages(verb.work, verb.connection);
+    const std::int32_t trouble = troubleOfUnitOfWork(*verb.connection);
     VerbRequest request{.Type = requestDisconnect};
     if (verb.work->pSess != nullptr) exchange(verb, request);
-    std::atomic<std::uint32_t>& reconnection = verb.connection->ReconnectStatus;
-    if ((reconnection & reconnectRequested) == 0) reconnection &= ~reconnectPossible;
+    if (warning == KXRC_NONE && (verb.failed() || trouble == KXRC_UNIT_OF_WORK_BACKED_OUT)) warning = trouble;
   } while (isReconnected(verb));
+  rrcRemoveConn(verb.work, verb.connection);  // the end of the session is no failure to mend
+  if (*verb.compCode == KXCC_OK && warning != KXRC_NONE) verb.answer(KXCC_WARNING, warning);
 }
 
 void takeDown(VerbFrame& verb) {
-  rpqFreeConsumer(verb.work, verb.connection);
-  rpqDetachDispatcher(verb.work, verb.connection, &verb.token);
-  if (!isStillHeld(verb)) return;
   verb.connection->Flags &= ~connEstablished;
+  rpqEndConsumption(verb.work, verb.connection);
   if ((verb.connection->Flags & connTransactionOpen) != 0) return;  // until the transaction manager closes it
   rcafReleaseConvClass(verb.connection);
   rccDeleteConnection(verb.work, verb.connection);

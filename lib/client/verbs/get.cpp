@@ -33,19 +33,18 @@ bool checkArguments(VerbFrame& verb, const GetCall& get) {
   return !verb.failed();
 }
 
-// An application may leave the descriptor in the message handle.
+// A wrong handle must be noticed before a message is got. An application may leave the descriptor in it.
 bool findDescriptor(VerbFrame& verb, GetCall& get, KXMD* ofHandle) {
-  if (get.md != nullptr) return true;
-  const KXHMSG handle = get.gmo->Version >= 4 ? get.gmo->MsgHandle : KXHMSG_NONE;
-  if (handle == KXHMSG_NONE || handle == KXHMSG_UNUSABLE) {
-    verb.fail(KXRC_MESSAGE_DESCRIPTOR_INVALID);
-    return false;
+  const KXHMSG handle = messageHandleOf(*get.gmo);
+  if (handle == KXHMSG_NONE) {
+    if (get.md == nullptr) verb.fail(KXRC_MESSAGE_DESCRIPTOR_INVALID);
+  } else if (get.md != nullptr) {
+    rmpCheckGetHandle(verb.connection, handle, verb.compCode, verb.reason);
+  } else {
+    rmpCopyHandleMD(verb.connection, handle, ofHandle, verb.compCode, verb.reason);
+    if (!verb.failed()) get.md = ofHandle;
   }
-  rmpReleaseGetHandles(verb.connection, handle, ofHandle, verb.compCode, verb.reason);
-  if (verb.failed()) return false;
-  ofHandle->Version = 2;
-  get.md = ofHandle;
-  return true;
+  return !verb.failed();
 }
 
 // ---- Attempts ----

@@ -51,7 +51,7 @@ void put(VerbFrame& verb, VerbRequest& request, const Buffers& buffers) {
   request.PutBuffers = message.data();
   request.PutBufferCount = buffers.count;
   exchange(verb, request);
-  if (isReconnected(verb)) decideInterruptedPut(verb, inSyncpoint, request.Md, request.ObjectHandle);
+  if (isInterrupted(verb)) decideInterruptedPut(verb, inSyncpoint, request.Md, request.ObjectHandle);
 }
 
 // ---- Trace ----

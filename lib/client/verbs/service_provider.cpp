@@ -104,7 +104,7 @@ class OtherConnection {
   RSES* session() const {
     bool locked = false;
     rccLockSessionMutex(connection_, &locked);
-    RSES* session = connection_->pSess;
+    RSES* session = (connection_->Flags & connReconnecting) == 0 ? connection_->pSess : nullptr;
     rccUnlockSessionMutex(connection_, &locked);
     return session;
   }
@@ -146,6 +146,8 @@ void cancelGet(VerbFrame& verb, ServiceRequest& request) {
   std::memcpy(in.data(), &cancel, sizeof cancel);
   request.in = in.data();
   const RSES* session = other.session();
+  if (session == nullptr)
+    return verb.fail(KXRC_CONNECTION_ID_UNKNOWN);  // it has just been queued for reconnection
   const bool bothShare = verb.work->pSess->ConvPerSocket != 0 && session->ConvPerSocket != 0;
   if (!bothShare) return exchangeRepeatedly(verb, request);
   VerbRequest flow = request.flow();

@@ -114,8 +114,7 @@ void noteMessageTaken(VerbFrame& verb, const KXGMO& options, const KXMD& descrip
 
 void decideInterruptedPut(VerbFrame& verb, bool inSyncpoint, const KXMD* descriptor, const KXHOBJ* object) {
   if (inSyncpoint) return verb.fail(KXRC_UNIT_OF_WORK_BACKED_OUT);
-  if (descriptor == nullptr) return verb.fail(KXRC_MESSAGE_DESCRIPTOR_INVALID);
-  if (isPersistent(verb, *descriptor, object)) verb.fail(KXRC_OUTCOME_UNKNOWN);
+  if (descriptor == nullptr || isPersistent(verb, *descriptor, object)) verb.fail(KXRC_OUTCOME_UNKNOWN);
 }
 
 void commitUnitOfWork(VerbFrame& verb, VerbRequest& commit) {

@@ -97,7 +97,7 @@ void exchange(VerbFrame& verb, VerbRequest& request, bool* servedLocally) {
         rcafCallQMgr(verb.work, verb.connection, servedLocally, request, verb.compCode, verb.reason);
   } catch (...) {
     // The next verb would take the reply for its own.
-    verb.connection->Flags |= connBroken;
+    rrcStartReconnect(verb.work, verb.connection, connBroken);
     throw;
   }
 }
@@ -113,6 +113,10 @@ bool isReconnected(VerbFrame& verb) {
   rrcWaitReconnect(verb.work, verb.connection, verb.compCode, verb.reason);
   verb.exchangeResult = 0;
   return !verb.failed();
+}
+
+bool isInterrupted(VerbFrame& verb) {
+  return isWorthReconnecting(*verb.reason) && isReconnected(verb);
 }
 
 bool isNewEnough(VerbFrame& verb) {

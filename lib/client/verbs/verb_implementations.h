@@ -52,6 +52,26 @@ void rreqKXSUB(KXHCONN hconn, void* unused1, KXSD* sd, void* unused2, KXHOBJ* ho
                std::int32_t* compCode, std::int32_t* reason);
 void rreqKXSUBRQ(KXHCONN hconn, KXHOBJ hsub, void* unused, std::int32_t action, KXSRO* sro,
                  std::int32_t* compCode, std::int32_t* reason);
+
+// Message handles and their properties. KXHCONN_UNBOUND stands for no connection.
+void rreqKXBUFMH(KXHCONN hconn, KXHMSG handle, KXBMHO* options, KXMD* md, std::int32_t bufferLength,
+                 void* buffer, std::int32_t* dataLength, std::int32_t* compCode, std::int32_t* reason);
+void rreqKXCRTMH(KXHCONN hconn, KXCMHO* options, KXHMSG* handle, std::int32_t* compCode,
+                 std::int32_t* reason);
+void rreqKXDLTMH(KXHCONN hconn, KXHMSG* handle, KXDMHO* options, std::int32_t* compCode,
+                 std::int32_t* reason);
+void rreqKXDLTMP(KXHCONN hconn, KXHMSG handle, KXDMPO* options, KXCHARV* name, std::int32_t* compCode,
+                 std::int32_t* reason);
+void rreqKXINQMP(KXHCONN hconn, KXHMSG handle, KXIMPO* options, KXCHARV* name, KXPD* descriptor,
+                 std::int32_t* type, std::int32_t valueLength, void* value, std::int32_t* dataLength,
+                 std::int32_t* compCode, std::int32_t* reason);
+void rreqKXMHBUF(KXHCONN hconn, KXHMSG handle, KXMHBO* options, KXCHARV* name, KXMD* md,
+                 std::int32_t bufferLength, void* buffer, std::int32_t* dataLength, std::int32_t* compCode,
+                 std::int32_t* reason);
+void rreqKXSETMP(KXHCONN hconn, KXHMSG handle, KXSMPO* options, KXCHARV* name, KXPD* descriptor,
+                 std::int32_t type, std::int32_t valueLength, const void* value, std::int32_t* compCode,
+                 std::int32_t* reason);
+
 // The result is the internal code of the exchange with the queue manager, or 0.
 std::int32_t rzstSPINewHObj(KXHCONN hconn, std::int32_t type, KXHOBJ* hobj, void* inOut, void* in, void* out,
                             std::int32_t* compCode, std::int32_t* reason);

@@ -17,13 +17,11 @@ TEST(ConnectionEvents, TellTheConnectionWhatItIsInFor) {
     std::uint32_t marks;
   };
   const Case cases[]{
-      {SocketEvent::conversationEnded, true, KXRC_CONNECTION_BROKEN, connBroken},
-      {SocketEvent::connectionQuiescing, true, KXRC_CONNECTION_QUIESCING, connQuiescing},
-      {SocketEvent::queueManagerQuiescing, true, KXRC_QUEUE_MANAGER_QUIESCING, connQuiescing},
+      {SocketEvent::conversationEnded, false, KXRC_CONNECTION_BROKEN, connBroken},
+      {SocketEvent::connectionQuiescing, false, KXRC_CONNECTION_QUIESCING, connQuiescing},
+      {SocketEvent::queueManagerQuiescing, false, KXRC_QUEUE_MANAGER_QUIESCING, connQuiescing},
       {SocketEvent::noReconnection, true, 0, 0},
       {SocketEvent::reconnectElsewhere, false, 0, 0},
-      {SocketEvent::reconnectElsewhere, true, KXRC_QUEUE_MANAGER_QUIESCING,
-       connBroken | connEndFailedSession},
   };
   for (const auto& [event, reconnectable, cause, marks] : cases) {
     SCOPED_TRACE(static_cast<int>(event));
@@ -40,12 +38,14 @@ TEST(ConnectionEvents, TellTheConnectionWhatItIsInFor) {
     EXPECT_EQ(reconnectable && event != SocketEvent::noReconnection, connection.ReconnectStatus != 0);
     EXPECT_EQ(nullptr, work.pSess);
 
-    // Whoever re-establishes the connection knows better.
+    // A connection that is being re-established has left the conversation behind.
+    setOption(&member, convReconnecting);
     connection.Flags = connReconnecting;
     connection.ReconnectCause = 0;
     EXPECT_EQ(0, ccxConnectionEvent(&work, &member, event));
     EXPECT_EQ(0, connection.ReconnectCause);
     EXPECT_EQ(connReconnecting, connection.Flags);
+    xcsDestroyThreadMutexSem(&connection.SessionMutex);
   }
 }
 

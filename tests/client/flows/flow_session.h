@@ -65,6 +65,7 @@ class FlowSession {
     kx::rccFreeObjectHandles(&work, &connection);
     kx::zutLookupFree(connection.ObjectHandles);
     kx::freeCompression(&session);
+    kx::xcsFreeMemFn(0, 0, 0, session.PropertyBuffer);
     kx::emptyConversationMemory(&conversation_.block.Memory);
   }
   FlowSession(const FlowSession&) = delete;

@@ -56,7 +56,7 @@ TEST_F(UnitsOfWork, AndPersistenceDecideWhatAnInterruptedPutAnswers) {
   EXPECT_EQ(outcome(false, KXPER_AS_Q_DEF, &persistent), failed(KXRC_OUTCOME_UNKNOWN));
   EXPECT_EQ(outcome(false, KXPER_AS_Q_DEF, &unknown), failed(KXRC_OUTCOME_UNKNOWN));
   EXPECT_EQ(outcome(false, KXPER_AS_Q_DEF, nullptr), failed(KXRC_OUTCOME_UNKNOWN));
-  EXPECT_EQ(outcomeOf(false, nullptr, &queue_), failed(KXRC_MESSAGE_DESCRIPTOR_INVALID));
+  EXPECT_EQ(outcomeOf(false, nullptr, &queue_), failed(KXRC_OUTCOME_UNKNOWN));
 }
 
 TEST_F(UnitsOfWork, BeginByThemselvesWithOneKindOfQueueManager) {

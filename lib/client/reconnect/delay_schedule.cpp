@@ -1,0 +1,107 @@
+#include "lib/client/reconnect/delay_schedule.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <limits>
+
+#include "lib/client/config/configuration.h"
+#include "lib/client/reconnect/reconnect_attempt.h"
+#include "lib/client/records/connection_record.h"
+#include "platform/channel/thread_work_area.h"
+#include "platform/common/trace.h"
+
+namespace kx {
+namespace {
+
+constexpr std::int64_t microsecondsPerMillisecond = 1000;
+constexpr std::int64_t longestDelay = std::numeric_limits<std::int32_t>::max();
+
+constexpr ReconnectDelays standardDelays{
+    {{{0, 257}, {1000, 431}, {2000, 541}, {4000, 1009}, {8000, 2011}, {16000, 3943}, {25000, 9391}}}, 6};
+
+constexpr bool isPrime(std::int32_t number) {
+  for (std::int32_t divisor = 2; divisor * divisor <= number; ++divisor)
+    if (number % divisor == 0) return false;
+  return true;
+}
+
+// The random part is a remainder of the clock, which a prime spreads evenly. Each lies more than a tenth
+// above the one before.
+constexpr auto primeBounds = [] {
+  std::array<std::int32_t, 95> primes{2};
+  for (std::size_t i = 1; i < primes.size(); ++i) {
+    primes[i] = primes[i - 1] * 11 / 10 + 1;
+    while (!isPrime(primes[i])) ++primes[i];
+  }
+  return primes;
+}();
+static_assert(primeBounds.back() == 199873);
+
+std::int32_t roundedBound(std::int32_t bound) {
+  return bound == 0 ? 0 : *std::lower_bound(primeBounds.begin(), primeBounds.end() - 1, bound);
+}
+
+std::int32_t numberAt(const char* text) {
+  return static_cast<std::int32_t>(
+      std::clamp<std::int64_t>(std::strtol(text, nullptr, 10), -1, longestDelay));
+}
+
+// Read once in a process.
+const ReconnectDelays& rrcInitDelays() {
+  static const ReconnectDelays delays = [] {
+    const ReconnectDelays read = rrcParseReconDelay(cprReconnectDelays());
+    for (std::int32_t i = 0; i <= read.LastDelayIndex; ++i)
+      xtr_parms("Reconnect Delay : %d  RandTime : %d\n", read.Pairs[i].Fixed, read.Pairs[i].RandomBound);
+    return read;
+  }();
+  return delays;
+}
+
+std::int64_t millisecondsUntil(std::int64_t time, std::int64_t now) {
+  return (time - now) / microsecondsPerMillisecond;
+}
+
+// False when the event handler gives up.
+bool schedule(Work* work, std::int64_t now, RKXC* connection) {
+  ReconnectionRecord& record = connection->Reconnection;
+  const ReconnectDelays& delays = rrcInitDelays();
+  const auto [fixed, bound] = delays.Pairs[std::min(record.ReconnectAttempts, delays.LastDelayIndex)];
+  record.NextAttempt =
+      record.LastAttempt + (fixed + (bound != 0 ? now % bound : 0)) * microsecondsPerMillisecond;
+
+  const auto planned = static_cast<std::int32_t>(
+      std::clamp<std::int64_t>(millisecondsUntil(record.NextAttempt, now), 0, longestDelay));
+  connection->ReconnectDelay = planned;
+  tellEventHandler(work, connection, KXCC_WARNING, KXRC_RECONNECTING);
+  const std::int32_t wanted = connection->ReconnectDelay;
+  if (wanted != planned) record.NextAttempt = now + wanted * microsecondsPerMillisecond;
+  return wanted >= 0;
+}
+
+}  // namespace
+
+ReconnectDelays rrcParseReconDelay(const char* text) {
+  if (text == nullptr) return standardDelays;
+  ReconnectDelays delays;
+  std::size_t count = 0;
+  while (count < delays.Pairs.size() && (text = std::strchr(text, '(')) != nullptr) {
+    const std::int32_t fixed = std::max(numberAt(text + 1), 0);
+    text += std::strcspn(text, ",)");
+    delays.Pairs[count] = {fixed, roundedBound(*text == ',' ? numberAt(text + 1) : fixed / 3)};
+    delays.LastDelayIndex = static_cast<std::int32_t>(count++);
+  }
+  return delays;
+}
+
+NextAttempt rrcNextAttemptTime(Work* work, std::int64_t now, RKXC* connection) {
+  const ReconnectionRecord& record = connection->Reconnection;
+  if (record.NextAttempt == 0 && !schedule(work, now, connection)) return {.IsCancelled = true};
+
+  const std::int64_t wait = millisecondsUntil(record.NextAttempt, now);
+  const std::int64_t left = std::int64_t{work->Configuration.KXReconnectTimeout} * 1000 -
+                            millisecondsUntil(now, record.ReconnectStart);
+  return {.Milliseconds = wait, .IsTimedOut = left < 0 || left < wait};
+}
+
+}  // namespace kx

@@ -1,0 +1,192 @@
+// What a verb answers when its connection breaks under it and comes back.
+#include <thread>
+
+#include "tests/client/reconnect/reconnect_fixture.h"
+
+namespace {
+
+using standin::Close;
+
+// The socket closes before or after the queue manager has carried the request out.
+class InterruptedVerb : public ReconnectTest, public testing::WithParamInterface<Close> {
+ protected:
+  void interrupt(Step step) { queueManager_.failNext(step, {.close = GetParam()}); }
+  bool wasCarriedOut() const { return GetParam() == Close::afterProcessing; }
+  std::size_t depth() const { return queueManager_.messages("Q").size(); }
+
+  Answer put(Step step, std::int32_t persistence, std::int32_t options) {
+    KXMD md = KXMD_DEFAULT;
+    md.Persistence = persistence;
+    KXPMO pmo = putOptions(options);
+    KXOD od = queueNamed("Q");
+    if (step == Step::put)
+      KXPUT(application_.hconn, queue_, &md, &pmo, 1, "x", &answer_.compCode, &answer_.reason);
+    else
+      KXPUT1(application_.hconn, &od, &md, &pmo, 1, "x", &answer_.compCode, &answer_.reason);
+    return answer_;
+  }
+
+  Answer answer_;
+};
+INSTANTIATE_TEST_SUITE_P(Broken, InterruptedVerb,
+                         testing::Values(Close::beforeProcessing, Close::afterProcessing),
+                         [](const auto& run) {
+                           return run.param == Close::afterProcessing ? "After" : "Before";
+                         });
+
+TEST_P(InterruptedVerb, IsRepeatedWhereThatDoesNoHarm) {
+  const KXHCONN hconn = application_.hconn;
+  std::int32_t *compCode = &answer_.compCode, *reason = &answer_.reason;
+  KXHOBJ other = KXHOBJ_NONE, managed = KXHOBJ_NONE, subscription = KXHOBJ_NONE;
+  std::int32_t set = 5, inquired = 0;
+  KXSRO request = KXSRO_DEFAULT;
+  const std::pair<Step, std::function<void()>> verbs[]{
+      {Step::open, [&] { answer_ = application_.open("Q", KXOO_OUTPUT, &other); }},
+      {Step::set,
+       [&] { KXSET(hconn, queue_, 1, &settableAttribute, 1, &set, 0, nullptr, compCode, reason); }},
+      {Step::inquire,
+       [&] { KXINQ(hconn, queue_, 1, &settableAttribute, 1, &inquired, 0, nullptr, compCode, reason); }},
+      {Step::subscribe, [&] { answer_ = subscribe(KXSO_CREATE | KXSO_MANAGED, &managed, &subscription); }},
+      {Step::subscriptionRequest,
+       [&] { KXSUBRQ(hconn, subscription, KXSR_ACTION_PUBLICATION, &request, compCode, reason); }},
+      {Step::close, [&] { answer_ = application_.close(&other); }},
+      {Step::close, [&] { answer_ = application_.close(&managed); }},
+      {Step::backOut, [&] { answer_ = application_.backOut(); }},
+      {Step::disconnect, [&] { answer_ = application_.disconnect(); }},
+  };
+  for (const auto& [step, verb] : verbs) {
+    SCOPED_TRACE(static_cast<int>(step));
+    const int connects = queueManager_.counters().connects;
+    interrupt(step);
+    verb();
+    EXPECT_EQ(answer_, done);
+    EXPECT_EQ(queueManager_.counters().connects, connects + 1);
+  }
+  EXPECT_EQ(inquired, set);
+}
+
+TEST_P(InterruptedVerb, OfStatusTellsOfTheReconnectionOnce) {
+  interrupt(Step::status);
+  status(KXSTAT_QUEUE_MANAGER);
+  EXPECT_EQ(application_.answer, warned(KXRC_RECONNECTED));
+  status(KXSTAT_QUEUE_MANAGER);
+  EXPECT_EQ(application_.answer, done);
+}
+
+TEST_P(InterruptedVerb, OfGetUnderSyncpointBringsTheSameMessage) {
+  queueManager_.put("Q", {"first"});
+  interrupt(Step::get);
+  EXPECT_EQ(next(queue_, KXGMO_SYNCPOINT | KXGMO_WAIT), "first");
+
+  // Now there is a unit of work to lose.
+  interrupt(Step::get);
+  EXPECT_EQ(next(queue_, KXGMO_SYNCPOINT), "2003");
+  EXPECT_EQ(application_.commit(), failed(KXRC_UNIT_OF_WORK_BACKED_OUT));
+  EXPECT_EQ(next(queue_), "first");
+}
+
+TEST_P(InterruptedVerb, OfPutIsNeverRepeated) {
+  struct Case {
+    std::int32_t persistence;
+    std::int32_t options;
+    Answer answer;
+  };
+  const Case cases[]{
+      {KXPER_NOT_PERSISTENT, KXPMO_NO_SYNCPOINT, done},
+      {KXPER_PERSISTENT, KXPMO_NO_SYNCPOINT, failed(KXRC_OUTCOME_UNKNOWN)},
+      {KXPER_PERSISTENT, KXPMO_SYNCPOINT, failed(KXRC_UNIT_OF_WORK_BACKED_OUT)},
+  };
+  for (const Step step : {Step::put, Step::putOne}) {
+    for (const auto& [persistence, options, answer] : cases) {
+      const std::size_t before = depth();
+      interrupt(step);
+      EXPECT_EQ(put(step, persistence, options), answer);
+      EXPECT_EQ(application_.commit(), options == KXPMO_SYNCPOINT ? answer : done);
+      EXPECT_EQ(depth() - before, wasCarriedOut() && options != KXPMO_SYNCPOINT ? 1U : 0U);
+    }
+  }
+}
+
+TEST_P(InterruptedVerb, OfCommitHasAnUnknownOutcome) {
+  ASSERT_EQ(application_.put(queue_, "x", KXPMO_SYNCPOINT), done);
+  interrupt(Step::commit);
+  EXPECT_EQ(application_.commit(), failed(KXRC_OUTCOME_UNKNOWN));
+  EXPECT_EQ(queueManager_.requests(Step::commit), 1);
+  EXPECT_EQ(depth(), wasCarriedOut() ? 1U : 0U);
+  EXPECT_EQ(application_.put(queue_, "the next unit of work", KXPMO_SYNCPOINT), done);
+}
+
+TEST_P(InterruptedVerb, OfDisconnectDoesNotClaimToHaveCommitted) {
+  ASSERT_EQ(application_.put(queue_, "x", KXPMO_SYNCPOINT), done);
+  interrupt(Step::disconnect);
+  EXPECT_EQ(application_.disconnect(), warned(KXRC_OUTCOME_UNKNOWN));
+}
+
+using UnitOfWork = ReconnectTest;
+
+TEST_F(UnitOfWork, ThatIsLostBetweenTwoVerbsRefusesAllWorkUntilItEnds) {
+  ASSERT_EQ(application_.put(queue_, "lost", KXPMO_SYNCPOINT), done);
+  restart();
+  EXPECT_EQ(application_.put(queue_, "half", KXPMO_SYNCPOINT), failed(KXRC_UNIT_OF_WORK_BACKED_OUT));
+  EXPECT_EQ(application_.backOut(), done);
+  ASSERT_EQ(application_.put(queue_, "lost, too", KXPMO_SYNCPOINT), done);
+  restart();
+  EXPECT_EQ(application_.disconnect(), warned(KXRC_UNIT_OF_WORK_BACKED_OUT));
+  EXPECT_TRUE(queueManager_.messages("Q").empty());
+}
+
+// A notice that the queue manager quiesces goes out in front of the reply to a request.
+class QuiescingNotice : public ReconnectTest {
+ protected:
+  void comesDuring(Step step, standin::Fault fault = {}) {
+    fault.edit = [](standin::Bytes& reply) {
+      const standin::Bytes notice = standin::socketAction({standin::Action::queueManagerQuiescing});
+      reply.insert(reply.begin(), notice.begin(), notice.end());
+    };
+    queueManager_.failNext(step, fault);
+  }
+};
+
+TEST_F(QuiescingNotice, LetsAnOpenFinishWhoseQueueIsOpenedAgain) {
+  queueManager_.put("OTHER", {"there"});
+  comesDuring(Step::open);
+  KXHOBJ other = KXHOBJ_NONE;
+  ASSERT_EQ(application_.open("OTHER", KXOO_INPUT_EXCLUSIVE, &other), done);
+  EXPECT_EQ(next(other), "there");
+  EXPECT_EQ(queueManager_.counters().connects, 2);
+  EXPECT_EQ(next(queue_), "2033");
+}
+
+TEST_F(QuiescingNotice, LetsAPutSucceedWhoseCommitDoesNot) {
+  comesDuring(Step::put);
+  ASSERT_EQ(application_.put(queue_, "x", KXPMO_SYNCPOINT), done);
+  EXPECT_EQ(application_.commit(), failed(KXRC_UNIT_OF_WORK_BACKED_OUT));
+  EXPECT_TRUE(queueManager_.messages("Q").empty());
+}
+
+TEST_F(QuiescingNotice, TurnsNoRefusedPutIntoASuccess) {
+  constexpr std::int32_t queueIsFull = 2053;
+  comesDuring(Step::put, {.result = standin::Result{KXCC_FAILED, queueIsFull}});
+  EXPECT_EQ(application_.put(queue_, "x"), failed(queueIsFull));
+}
+
+using WaitingGet = ReconnectTest;
+
+TEST_F(WaitingGet, GoesOnWaitingWhenItsQueueManagerSendsItElsewhere) {
+  KXHOBJ ahead = KXHOBJ_NONE;
+  ASSERT_EQ(application_.open("Q", KXOO_INPUT_SHARED | KXOO_READ_AHEAD, &ahead), done);
+  for (const auto& [queue, step] : {std::pair{queue_, Step::get}, {ahead, Step::requestMessages}}) {
+    std::jthread queueManager([&, asks = step] {
+      while (queueManager_.requests(asks) == 0) std::this_thread::yield();
+      sendClientsElsewhere(queueManager_);
+      EXPECT_TRUE(events_.await(KXRC_RECONNECTED, ++restarts_));
+      EXPECT_TRUE(queueManager_.waitUntil([](const standin::Counters& now) { return now.connections == 1; }));
+      queueManager_.put("Q", {"late"});
+    });
+    std::string data(10, '\0');
+    EXPECT_EQ(application_.get(queue, &data, KXGMO_NO_SYNCPOINT | KXGMO_WAIT, KX_UNLIMITED), done);
+    EXPECT_EQ(data, "late");
+  }
+}
+
+}  // namespace
