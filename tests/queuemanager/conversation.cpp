@@ -155,7 +155,7 @@ ReplyWriter replyTo(const Conversation& conversation, std::uint8_t requestType, 
                     std::int32_t handle, const Fault& fault) {
   std::size_t segmentSize = conversation.agreed.maxSegmentSize;
   if (fault.segmentSize != 0) segmentSize = std::min(segmentSize, fault.segmentSize);
-  segmentSize -= segmentSize % 4;  // no fill in the middle of a reply
+  if (conversation.socket.isShared()) segmentSize -= segmentSize % 4;  // no fill in the middle of a reply
   ReplyWriter reply(requestType + ReplyToVerb, conversation.ccsid, segmentSize);
   ApiHeader header{0, result.completionCode, result.reason, handle};
   reply.bytes(&header, sizeof header);

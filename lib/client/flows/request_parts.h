@@ -27,6 +27,8 @@ struct RequestPart {
 
 class RequestParts {
  public:
+  static constexpr std::size_t mostParts = 12;  // a put one with everything needs them all
+
   void value(std::int32_t value) { add({RequestPart::Kind::value, sizeof value, nullptr, value}); }
   // Bytes that may go on in the next segment.
   void bytes(const void* data, std::size_t length) { add({RequestPart::Kind::bytes, length, data}); }
@@ -57,7 +59,7 @@ class RequestParts {
     length_ += part.kind == RequestPart::Kind::text ? (part.length + 3) & ~std::size_t{3} : part.length;
   }
 
-  std::array<RequestPart, 12> parts_;  // a put one with everything needs them all
+  std::array<RequestPart, mostParts> parts_;
   std::size_t count_ = 0;
   std::size_t length_ = verbHeaderLength;
   std::size_t longestStructure_ = 0;

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <string>
 
 #include "lib/client/compression/segment_compression.h"
 #include "lib/client/flows/flow_segments.h"
@@ -68,6 +69,7 @@ class RequestSegments {
 
   void add(const RequestPart& part) {
     using Kind = RequestPart::Kind;
+    if (part.length == 0) return;  // and gets no fill
     switch (part.kind) {
       case Kind::value: return addBytes(&part.value, part.length);
       case Kind::bytes: return addBytes(part.data, part.length);
@@ -145,6 +147,13 @@ class RequestSegments {
   std::uint8_t flags_ = flowFirst;
 };
 
+void tracePartSizes(const RequestParts& request, std::size_t replyLength) {
+  std::string sizes = std::to_string(verbHeaderLength);
+  for (std::size_t i = 0; i < RequestParts::mostParts; ++i)
+    sizes.append(":").append(std::to_string(i < request.parts().size() ? request.parts()[i].length : 0));
+  xtr_parms("CallSize(%zu) ReplySize(%zu) %s", request.length(), replyLength, sizes.c_str());
+}
+
 }  // namespace
 
 bool sendRequest(VerbCall& call, const RequestParts& parts, std::size_t replyLength) {
@@ -154,6 +163,7 @@ bool sendRequest(VerbCall& call, const RequestParts& parts, std::size_t replyLen
   if (call.failed()) return false;
 
   segments.begin(parts.length(), replyLength);
+  if (call.verb.Type == requestPut1 && traceIsOn()) tracePartSizes(parts, replyLength);
   for (const RequestPart& part : parts.parts()) segments.add(part);
   return segments.finish();
 }
