@@ -109,6 +109,11 @@ ResultCode xcsLoadFunction(const char* library, SubPool, std::uint32_t*, Library
   });
 }
 
+ResultCode xcsGetLibraryName(SubPool, char* name, std::size_t size) {
+  if (size > 0) *name = '\0';
+  return rcNoSuchValue;
+}
+
 ResultCode xcsQueryProcAddr(LibraryHandle handle, const char* name, void** address, bool failureExpected) {
   if (handle.library == nullptr) return rcBadHandle;
   *address = dlsym(handle.library, name);

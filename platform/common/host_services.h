@@ -44,6 +44,10 @@ inline ResultCode xcsQueryProcAddrEx(LibraryHandle handle, const char* name, voi
 }
 ResultCode xcsUnloadFunction(LibraryHandle handle);
 
+// The library that has ax_reg and ax_unreg for a transaction manager that names none. No installation has
+// one: rcNoSuchValue.
+ResultCode xcsGetLibraryName(SubPool pool, char* name, std::size_t size);
+
 // ---- Clocks ----
 
 // Microseconds since 1970-01-01 that never jump: the wall clock when first asked, plus the time since then.

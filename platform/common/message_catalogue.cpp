@@ -16,6 +16,7 @@
 #include "platform/common/message_texts.h"
 #include "platform/common/socket_errors.h"
 #include "platform/common/text.h"
+#include "platform/common/trace.h"
 
 namespace kx {
 
@@ -258,6 +259,15 @@ ResultCode xcsReplaceInserts(const char* text, const MessageInserts& inserts, ch
     copyToBuffer({}, buffer, size);
     return rcNoStorage;
   }
+}
+
+void xtr_message(int component, int function, int error, std::uint32_t message,
+                 const MessageInserts& inserts) noexcept {
+  if (!traceIsOn()) return;
+  char line[1024];
+  const auto start = static_cast<std::size_t>(std::snprintf(line, sizeof line, "Error %d: ", error));
+  xcsGetMessage(message, messageWithoutLineEnd, inserts, line + start, sizeof line - start, 0, 0);
+  xtr_FNC_text(component, function, line);
 }
 
 void writeErrorLog(ResultCode message, const MessageInserts& inserts, SourcePlace place) noexcept {

@@ -7,6 +7,7 @@
 #include "lib/client/connection/connection_storage.h"
 #include "lib/client/connection/connections.h"
 #include "lib/client/connection/conversation_classes.h"
+#include "lib/client/connection/transaction_model.h"
 #include "lib/client/records/conversation_results.h"
 #include "lib/client/records/object_handles.h"
 #include "lib/zst/installation_anchor.h"
@@ -73,6 +74,7 @@ void startAfresh(Work* work, RKXC* connection, std::uint32_t connectOptions) {
   rccReleaseSessionLocked(work, connection);
   rcafReleaseConvClass(connection);
   rccFreeObjectHandles(work, connection);
+  forgetTransactionManager(connection);
   connection->Flags &= connClientConversion;
   connection->ConnectOptions = connectOptions;
   connection->ReconnectStatus = 0;
@@ -100,7 +102,7 @@ RKXC* useAgain(Work* work, RKXC* connection, std::uint32_t connectOptions, bool 
   } else if ((flags & connEstablished) != 0) {
     *compCode = KXCC_WARNING;
     *reason = KXRC_ALREADY_CONNECTED;
-  } else {
+  } else if (!transactionOpen) {
     connection->Flags |= connEstablished;
     rccFreeObjectHandles(work, connection);
   }

@@ -9,6 +9,7 @@
 #include "lib/client/exits/channel_exits.h"
 #include "lib/client/exits/exit_times.h"
 #include "lib/client/records/channel_substate.h"
+#include "platform/channel/communications_trace_buffer.h"
 #include "platform/common/trace.h"
 
 namespace kx {
@@ -79,8 +80,9 @@ void traceData(const ExitRun& run, const ExitData& data) {
     xtr_FNC_text(componentClient, exitsCall, title);
     return xtr_FNC_text(componentClient, exitsCall, "< Data suppressed >");
   }
-  const auto shown = limit < 0 ? length : std::min(length, limit);
-  xtr_FNC_data(componentClient, exitsCall, title, data.buffer, static_cast<std::size_t>(shown));
+  const auto harmless = tracedLength(segmentSent, data.buffer, static_cast<std::uint32_t>(length));
+  const auto shown = limit < 0 ? harmless : std::min(harmless, static_cast<std::uint32_t>(limit));
+  xtr_FNC_data(componentClient, exitsCall, title, data.buffer, shown);
 }
 
 void traceCall(const ExitRun& run, const rexEXIT& exit, const ExitData& data, bool before) {

@@ -53,6 +53,8 @@ class RequestParts {
   std::size_t length() const { return length_; }
   std::size_t longestStructure() const { return longestStructure_; }
 
+  bool isSecret = false;  // nothing of it stays in the buffer of its segments
+
  private:
   void add(const RequestPart& part) {
     parts_[count_++] = part;

@@ -89,6 +89,8 @@ class RequestSegments {
     return call_.failure == rcOk;
   }
 
+  void wipe() { explicit_bzero(segment_.data, segment_.size); }
+
  private:
   void addBytes(const void* data, std::size_t length) {
     const char* from = static_cast<const char*>(data);
@@ -165,7 +167,9 @@ bool sendRequest(VerbCall& call, const RequestParts& parts, std::size_t replyLen
   segments.begin(parts.length(), replyLength);
   if (call.verb.Type == requestPut1 && traceIsOn()) tracePartSizes(parts, replyLength);
   for (const RequestPart& part : parts.parts()) segments.add(part);
-  return segments.finish();
+  const bool isSent = segments.finish();
+  if (parts.isSecret) segments.wipe();
+  return isSent;
 }
 
 }  // namespace kx
