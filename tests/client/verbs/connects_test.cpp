@@ -38,15 +38,15 @@ TEST_F(Connects, TakeTheShortConnectionNameOfTheOldestDefinition) {
 }
 
 TEST_F(Connects, HearOfALowerSharingCountInALaterAnswer) {
-  for (const auto& [later, sockets] : {std::pair(2, 2), std::pair(0, 1)}) {
-    standin::QueueManager older({.level = 12});  // its first answer asks for a second proposal
-    older.failNext(Step::initialData, {.skip = 1, .numbers = {{standin::Field::conversations, later}}});
-    std::vector applications(3, Application(older));
+  for (const auto& [later, connects, sockets] : {std::tuple(2, 3, 2), std::tuple(0, 1, 1)}) {
+    standin::QueueManager modest({.maxSegmentSize = 4096});  // its first answer asks for a second proposal
+    modest.failNext(Step::initialData, {.skip = 1, .numbers = {{standin::Field::conversations, later}}});
+    std::vector applications(connects, Application(modest));
     for (Application& application : applications)
       EXPECT_EQ(application.connect(KXCNO_HANDLE_SHARE_BLOCK), done);
-    EXPECT_EQ(older.counters().sockets, sockets);
+    EXPECT_EQ(modest.counters().sockets, sockets);
     for (Application& application : applications) EXPECT_EQ(application.disconnect(), done);
-    EXPECT_EQ(older.problems(), "");
+    EXPECT_EQ(modest.problems(), "");
   }
 }
 
