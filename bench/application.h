@@ -19,12 +19,13 @@ inline void check(std::int32_t compCode, std::int32_t reason) {
 // An application with one connection and the queue Q.
 class Application {
  public:
-  explicit Application(const std::string& address, std::int32_t conversationsOfASocket = 0) {
+  explicit Application(const std::string& address, std::int32_t conversationsOfASocket = 0,
+                       std::int32_t transport = KXTRANSPORT_TCP) {
     KXCD definition = KXCD_DEFAULT;
     definition.Version = 9;
     definition.SharingConversations = conversationsOfASocket;
     definition.ChannelType = KXCHT_CLIENT_CONNECTION;
-    definition.TransportType = KXTRANSPORT_TCP;
+    definition.TransportType = transport;
     definition.MaxMsgLength = 104857600;
     std::string_view("BENCH").copy(definition.ChannelName, sizeof definition.ChannelName);
     address.copy(definition.ConnectionName, sizeof definition.ConnectionName);

@@ -13,30 +13,17 @@
 #include "bench/application.h"
 #include "bench/counted_calls.h"
 #include "bench/recording_partner.h"
+#include "bench/timing.h"
 
 namespace {
 
 using bench::Application;
+using bench::callsOfARound;
+using bench::median;
 using bench::QueueManager;
+using bench::secondsOf;
 
 // ---- Beside the bare exchange ----
-
-constexpr int callsOfARound = 20;
-
-// What one call takes, on average.
-template <typename Call>
-double secondsOf(const Call& call, int calls = callsOfARound) {
-  using Clock = std::chrono::steady_clock;
-  const auto start = Clock::now();
-  for (int i = 0; i < calls; ++i) call();
-  return std::chrono::duration<double>(Clock::now() - start).count() / calls;
-}
-
-double median(std::vector<double> values) {
-  const auto middle = values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2);
-  std::nth_element(values.begin(), middle, values.end());
-  return *middle;
-}
 
 // Both take turns, so that whatever else the machine does meets both.
 template <typename Verb>

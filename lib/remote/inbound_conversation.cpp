@@ -97,6 +97,17 @@ void rmsInboundThread(void* argument) {
   clbDropAccepted(&start->Config);
 }
 
+// Each transport has its own way to tell it.
+std::int32_t reportThreadNotStarted(CONV* conversation, ResultCode created, std::string_view transport) {
+  switch (conversation->TransportType) {
+    case transportNetbios: return cciReportError2(&conversation->Memory, created);
+    case transportSpx: return cciReportError2(&conversation->Memory, created, {.text = {{}, transport}});
+    default:
+      return cciReportError2(&conversation->Memory, threadNotStarted,
+                             {.number = {created}, .text = {std::string(transport) + " Responder"}});
+  }
+}
+
 }  // namespace
 
 void registerResponderStep(ResponderStep step) {
@@ -121,13 +132,12 @@ std::int32_t startResponder(Work* work, CONV* conversation, TransportConfig* con
       xcsCreateKXThread(threadKind, &thread, startOptionOfListeners(work), rmsInboundThread, start);
   if (created == rcOk) {
     config->AcceptedHandle = noSocket;
+    config->Lu62.AcceptedConversationId = noCpicConversation;
     return 0;
   }
   delete start;
   clbDropAccepted(config);
-  return trace.result(
-      cciReportError2(&conversation->Memory, threadNotStarted,
-                      {.number = {created}, .text = {std::string(transport) + " Responder"}}));
+  return trace.result(reportThreadNotStarted(conversation, created, transport));
 }
 
 }  // namespace kx

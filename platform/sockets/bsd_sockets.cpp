@@ -6,10 +6,13 @@
 
 #include <cerrno>
 #include <cstring>
+#include <utility>
 
 #include "platform/common/socket_errors.h"
 #include "platform/common/synchronisation.h"
 #include "platform/common/trace.h"
+#include "platform/links/local_link.h"
+#include "platform/links/spx_face.h"
 #include "platform/sockets/socket_table.h"
 
 namespace kx {
@@ -31,7 +34,26 @@ int checked(int result) {
   return result < 0 ? failed() : result;
 }
 
+int checkedSpx(std::int32_t error) {
+  return error == 0 ? 0 : failed(error);
+}
+
+// The address may be shorter than a sockaddr, and less aligned.
+bool isIpx(const sockaddr* address, int length) {
+  return length == sizeof(IpxAddress) && ipxAddressIn(address).Family == familyIpx;
+}
+
+// A partner on a local link is shown as an SPX partner.
+void showPartner(sockaddr* address, int room, int* length) {
+  if (room < static_cast<int>(sizeof(IpxAddress)) || ipxAddressIn(address).Family != AF_UNIX) return;
+  std::memcpy(address, &thisIpxMachine, sizeof thisIpxMachine);
+  *length = sizeof thisIpxMachine;
+}
+
 int openSocket(int family, int type, int protocol) {
+  if (family == familyIpx)
+    return type == SOCK_STREAM && protocol == protocolSpx ? checked(newLinkSocket())
+                                                          : failed(socketProtocolUnsupported);
   return checked(socket(family, type | SOCK_CLOEXEC, protocol));
 }
 
@@ -41,6 +63,7 @@ int startSockets(std::uint16_t, void*) {
 
 // The descriptor is free after an interrupted close, too.
 int closeSocket(int descriptor) {
+  releaseSpxNumber(descriptor);
   return close(descriptor) == 0 || errno == EINTR ? 0 : failed();
 }
 
@@ -53,6 +76,7 @@ bool hasFixedPort(int descriptor) {
 }
 
 int connectSocket(int descriptor, const sockaddr* address, int length) {
+  if (isIpx(address, length)) return checkedSpx(connectSpx(descriptor, ipxAddressIn(address)));
   if (connect(descriptor, address, static_cast<socklen_t>(length)) == 0) return 0;
   // The same two ends are connected already, so another local port may do.
   if (errno == EADDRNOTAVAIL && hasFixedPort(descriptor)) return failed(socketAddressInUse);
@@ -64,6 +88,7 @@ int listenOn(int descriptor, int backlog) {
 }
 
 int bindSocket(int descriptor, const sockaddr* address, int length) {
+  if (isIpx(address, length)) return checkedSpx(bindSpx(descriptor, ipxAddressIn(address)));
   return checked(bind(descriptor, address, static_cast<socklen_t>(length)));
 }
 
@@ -83,7 +108,8 @@ int receiveBytes(int descriptor, char* buffer, int length, int flags) {
 int acceptConnection(int descriptor, sockaddr* address, int* length) {
   auto room = length == nullptr ? socklen_t{0} : static_cast<socklen_t>(*length);
   const int accepted = accept4(descriptor, address, length == nullptr ? nullptr : &room, SOCK_CLOEXEC);
-  if (length != nullptr) *length = static_cast<int>(room);
+  if (accepted >= 0 && length != nullptr)
+    showPartner(address, std::exchange(*length, static_cast<int>(room)), length);
   return checked(accepted);
 }
 
@@ -130,7 +156,7 @@ hostent* hostByAddress(const char* address, int length, int family) {
 int partnerAddress(int descriptor, sockaddr* address, int* length) {
   auto room = static_cast<socklen_t>(*length);
   const int result = checked(getpeername(descriptor, address, &room));
-  *length = static_cast<int>(room);
+  if (result == 0) showPartner(address, std::exchange(*length, static_cast<int>(room)), length);
   return result;
 }
 
@@ -169,11 +195,6 @@ int selectSockets(int count, fd_set* readable, fd_set* writable, fd_set* excepti
 
 int isInSet(int descriptor, fd_set* set) {
   return FD_ISSET(descriptor, set) ? 1 : 0;
-}
-
-template <typename Function>
-LibraryFunction entry(const char* name, Function* function) {
-  return {name, reinterpret_cast<void*>(function)};
 }
 
 }  // namespace

@@ -6,7 +6,9 @@
 #include <string>
 #include <string_view>
 
+#include "platform/groupclock/group_clock_service.h"
 #include "platform/sockets/bsd_sockets.h"
+#include "platform/sockets/link_libraries.h"
 
 namespace kx {
 namespace {
@@ -15,9 +17,21 @@ using Registry = std::map<std::string, std::span<const LibraryFunction>, std::le
 
 constinit std::mutex registryLock;
 
+std::span<const LibraryFunction> groupClockFunctions() {
+  static const LibraryFunction functions[] = {{"OpenDWT", reinterpret_cast<void*>(OpenDWT)},
+                                              {"CloseDWT", reinterpret_cast<void*>(CloseDWT)},
+                                              {"ReadDWTx", reinterpret_cast<void*>(ReadDWTx)},
+                                              {"GetDWTerrstr", reinterpret_cast<void*>(GetDWTerrstr)}};
+  return functions;
+}
+
 // Kept until the process ends: other threads may still load then.
 Registry& builtInLibraries() {
-  static auto& registry = *new Registry{{"wsock32", bsdSocketFunctions()}, {"ws2_32", bsdSocketFunctions()}};
+  static auto& registry = *new Registry{{"wsock32", bsdSocketFunctions()},
+                                        {"ws2_32", bsdSocketFunctions()},
+                                        {groupClockLibraryName, groupClockFunctions()},
+                                        {"netapi32", netbiosFunctions()},
+                                        {"wcpic32", cpicFunctions()}};
   return registry;
 }
 

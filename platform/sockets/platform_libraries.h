@@ -12,6 +12,11 @@ struct LibraryFunction {
   void* address;
 };
 
+template <typename Function>
+LibraryFunction entry(const char* name, Function* function) {
+  return {name, reinterpret_cast<void*>(function)};
+}
+
 struct PlatformLibrary {
   std::span<const LibraryFunction> functions;  // of a built-in library
   LibraryHandle handle;                        // of any other

@@ -1,7 +1,9 @@
 #include "platform/sockets/socket_table.h"
 
+#include <algorithm>
 #include <iterator>
 #include <mutex>
+#include <string_view>
 
 #include "platform/sockets/platform_libraries.h"
 
@@ -12,7 +14,7 @@ constinit WinsockEntryTable winsock{};
 namespace {
 
 struct SocketFunction {
-  char name[20];
+  const char* name;
   void** slot;
   bool optional = false;
   std::int16_t systemError = 0;  // met when it was looked for
@@ -56,29 +58,51 @@ std::span<SocketFunction> socketFunctions() {
   return functions;
 }
 
-const SocketFunction* firstMissing() {
-  for (const auto& function : socketFunctions())
-    if (*function.slot == nullptr && !function.optional) return &function;
+constexpr std::string_view spxFunctionNames[] = {
+    "socket",        "WSAStartup",    "closesocket", "connect",   "listen",
+    "bind",          "send",          "recv",        "accept",    "setsockopt",
+    "ioctlsocket",   "getpeername",   "inet_ntoa",   "inet_addr", "gethostbyaddr",
+    "gethostbyname", "getservbyname", "htons",       "ntohs",     "WSAGetLastError"};
+
+// Goes through the user's functions in its order, until the step answers true, and gives that one.
+template <typename Step>
+const SocketFunction* findFunction(SocketUser user, const Step& step) {
+  const auto all = socketFunctions();
+  const auto count = user == SocketUser::spx ? std::size(spxFunctionNames) : all.size();
+  for (std::size_t i = 0; i < count; ++i) {
+    auto& function = user == SocketUser::spx
+                         ? *std::ranges::find(all, spxFunctionNames[i], &SocketFunction::name)
+                         : all[i];
+    if (step(function)) return &function;
+  }
   return nullptr;
+}
+
+bool isMissing(const SocketFunction& function) {
+  return *function.slot == nullptr && !function.optional;
 }
 
 }  // namespace
 
-bool loadSocketFunctions(const char* name, MissingSocketFunction* missing) {
+bool loadSocketFunctions(const char* name, MissingSocketFunction* missing, SocketUser user) {
   std::lock_guard hold(tableLock);
-  if (firstMissing() == nullptr) return true;
+  if (findFunction(user, isMissing) == nullptr) return true;
 
-  PlatformLibrary library;
-  if (const int error = platformLoadLibrary(name, &library); error != 0) {
-    *missing = {name, static_cast<std::int16_t>(error)};
-    return false;
+  if (name != nullptr) {
+    PlatformLibrary library;
+    if (const int error = platformLoadLibrary(name, &library); error != 0) {
+      *missing = {name, static_cast<std::int16_t>(error)};
+      return false;
+    }
+    findFunction(user, [&library](SocketFunction& function) {
+      if (*function.slot == nullptr)
+        function.systemError =
+            static_cast<std::int16_t>(platformFindFunction(library, function.name, function.slot));
+      return false;
+    });
   }
-  for (auto& function : socketFunctions())
-    if (*function.slot == nullptr)
-      function.systemError =
-          static_cast<std::int16_t>(platformFindFunction(library, function.name, function.slot));
 
-  const auto* first = firstMissing();
+  const auto* first = findFunction(user, isMissing);
   if (first == nullptr) return true;
   *missing = {first->name, first->systemError};
   return false;

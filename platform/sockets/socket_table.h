@@ -61,7 +61,11 @@ struct MissingSocketFunction {
   std::int16_t systemError = 0;
 };
 
-// Fills the slots that are still empty. False tells what is missing; the slots filled so far stay.
-bool loadSocketFunctions(const char* library, MissingSocketFunction* missing);
+enum class SocketUser { tcp, spx };  // SPX needs fewer functions
+
+// Fills the user's slots that are still empty, if a library is named. False tells what is missing; the slots
+// filled so far stay.
+bool loadSocketFunctions(const char* library, MissingSocketFunction* missing,
+                         SocketUser user = SocketUser::tcp);
 
 }  // namespace kx

@@ -12,6 +12,7 @@
 #include <cstring>
 #include <string>
 
+#include "tests/queuemanager/links.h"
 #include "tests/queuemanager/segments.h"
 
 namespace standin {
@@ -23,9 +24,10 @@ constexpr std::size_t LongestSegment = 16 * 1024 * 1024;
 
 }  // namespace
 
-ClientSocket::ClientSocket(int descriptor)
+ClientSocket::ClientSocket(int descriptor, std::unique_ptr<RecordLink> records)
     : socket_(descriptor),
       wakeUp_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)),
+      records_(std::move(records)),
       buffer_(std::make_unique_for_overwrite<std::uint8_t[]>(BufferSize)),
       size_(BufferSize) {
   int on = 1;
@@ -42,9 +44,17 @@ ClientSocket::Arrival ClientSocket::receive(std::span<std::uint8_t>& segment,
   while (true) {
     if (isShutDown_) return Arrival::closed;
     if (nextHeld(segment)) return Arrival::segment;
+    if (records_ && records_->holdsData()) {
+      end_ += records_->takeData({buffer_.get() + end_, size_ - end_});
+      continue;
+    }
     if (until) {
       Arrival arrival = waitForInput(*until);
       if (arrival != Arrival::segment) return arrival;
+    }
+    if (records_) {
+      if (!records_->readRecord()) return Arrival::closed;
+      continue;
     }
     ssize_t count = recv(socket_, buffer_.get() + end_, size_ - end_, 0);
     if (count < 0 && errno == EINTR) continue;
@@ -107,6 +117,7 @@ ClientSocket::Arrival ClientSocket::waitForInput(Clock::time_point until) {
 
 bool ClientSocket::send(std::span<const std::uint8_t> bytes) {
   std::lock_guard lock(sending_);
+  if (records_) return records_->send(bytes);
   while (!bytes.empty()) {
     ssize_t count = ::send(socket_, bytes.data(), bytes.size(), MSG_NOSIGNAL);
     if (count < 0 && errno == EINTR) continue;

@@ -14,10 +14,13 @@ namespace standin {
 
 using Clock = std::chrono::steady_clock;
 
+class RecordLink;
+
 // The socket of a client: segments in, bytes out. One thread reads; any thread may write, wake or break it.
 class ClientSocket {
  public:
-  explicit ClientSocket(int descriptor);
+  // The segments of NetBIOS and LU 6.2 clients come in records.
+  ClientSocket(int descriptor, std::unique_ptr<RecordLink> records);
   ~ClientSocket();
   ClientSocket(const ClientSocket&) = delete;
   ClientSocket& operator=(const ClientSocket&) = delete;
@@ -44,6 +47,7 @@ class ClientSocket {
 
   int socket_;
   int wakeUp_;
+  std::unique_ptr<RecordLink> records_;
   std::atomic<bool> isShared_ = false;
   std::atomic<bool> isShutDown_ = false;
   std::mutex sending_;

@@ -13,6 +13,7 @@
 #include <utility>
 
 #include "tests/queuemanager/connection.h"
+#include "tests/queuemanager/links.h"
 
 namespace standin {
 
@@ -20,7 +21,7 @@ namespace {
 
 // A client that is being served, on a thread of its own.
 struct Client {
-  explicit Client(int descriptor) : socket(descriptor) {}
+  Client(int descriptor, std::unique_ptr<RecordLink> records) : socket(descriptor, std::move(records)) {}
 
   ClientSocket socket;
   std::atomic<bool> gone = false;
@@ -51,6 +52,7 @@ struct QueueManager::State {
   explicit State(Options options) : core(std::move(options)), port(core.options.port) {}
 
   void acceptClients();
+  void serve(int descriptor, std::unique_ptr<RecordLink> records);
   void removeGone();
 
   Core core;
@@ -59,6 +61,7 @@ struct QueueManager::State {
   std::thread acceptor;
   std::mutex mutex;  // guards the clients
   std::list<Client> clients;
+  std::optional<LinkListeners> linkListeners;
 };
 
 void QueueManager::State::acceptClients() {
@@ -66,17 +69,21 @@ void QueueManager::State::acceptClients() {
     int descriptor = accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
     if (descriptor < 0 && (errno == EINTR || errno == ECONNABORTED)) continue;
     if (descriptor < 0) return;
-    std::lock_guard lock(mutex);
-    removeGone();
-    core.journal.count(&Counters::sockets, 1);
-    Client& client = clients.emplace_back(descriptor);
-    client.thread = std::thread([this, &client] {
-      serveClient(core, client.socket);
-      client.socket.shutDown();
-      client.gone = true;
-      core.journal.count(&Counters::sockets, -1);
-    });
+    serve(descriptor, nullptr);
   }
+}
+
+void QueueManager::State::serve(int descriptor, std::unique_ptr<RecordLink> records) {
+  std::lock_guard lock(mutex);
+  removeGone();
+  core.journal.count(&Counters::sockets, 1);
+  Client& client = clients.emplace_back(descriptor, std::move(records));
+  client.thread = std::thread([this, &client] {
+    serveClient(core, client.socket);
+    client.socket.shutDown();
+    client.gone = true;
+    core.journal.count(&Counters::sockets, -1);
+  });
 }
 
 void QueueManager::State::removeGone() {
@@ -98,11 +105,13 @@ QueueManager::~QueueManager() {
 void QueueManager::start() {
   if (state_->listener >= 0) return;
   state_->listener = listenOn(state_->port);
+  state_->linkListeners.emplace(state_->core.options.links, std::bind_front(&State::serve, state_.get()));
   state_->acceptor = std::thread([state = state_.get()] { state->acceptClients(); });
 }
 
 void QueueManager::stop() {
   if (state_->listener < 0) return;
+  state_->linkListeners.reset();
   shutdown(state_->listener, SHUT_RDWR);
   state_->acceptor.join();
   close(std::exchange(state_->listener, -1));

@@ -37,6 +37,20 @@ struct ChannelExits {
   std::function<void(Bytes& segment)> send = {};
 };
 
+// Where it listens besides its port: local links in the data directory that ZVT_DATA_DIRECTORY names.
+struct LinkOptions {
+  std::string netbiosName = {};
+  std::uint16_t spxSocket = 0;
+  std::string tpName = {};
+
+  // With a user, only LU 6.2 callers with this user and password are accepted.
+  std::string luUser = {};
+  std::string luPassword = {};
+
+  // Gets the records that go out together, and may change them. False closes the link behind them.
+  std::function<bool(Bytes& records)> editRecords = {};
+};
+
 struct Options {
   std::uint16_t port = 0;  // 0: the system chooses one
   std::string name = "STANDIN";
@@ -59,6 +73,7 @@ struct Options {
   PasswordTable passwordTable = DefaultPasswordTable;
 
   ChannelExits exits = {};
+  LinkOptions links = {};
 };
 
 struct QueueSettings {

@@ -41,13 +41,21 @@ void takeTcpSettings(const TransportConfig* config, CONV* conversation) {
   const std::int32_t receive[]{tcp.RcvBuffSize, tcp.RcvRcvBuffSize, tcp.ClntRcvBuffSize, tcp.SvrRcvBuffSize};
   std::copy(std::begin(send), std::end(send), conversation->SndBuffSize);
   std::copy(std::begin(receive), std::end(receive), conversation->RcvBuffSize);
-  conversation->Memory.CommsTraceBufferSize = std::max(tcp.CommsTraceBufferSize, 0);
   setOption(conversation, tcp.OptionFlags);
   conversation->Options2 |= tcp.Flags;
 
   std::lock_guard hold(ConversationCountMutex);
   conversationTotals.BlockingReceive = {tcp.BlockingReceiveTimeoutMode, tcp.BlockingReceiveTimeout,
                                         tcp.MinBlockingReceiveTimeout};
+}
+
+std::int32_t traceBufferSizeOf(const TransportConfig* config) {
+  switch (config->TransportType) {
+    case transportLu62: return config->Lu62.CommsTraceBufferSize;
+    case transportNetbios: return config->Netbios.CommsTraceBufferSize;
+    case transportSpx: return config->Spx.CommsTraceBufferSize;
+    default: return config->Tcp.CommsTraceBufferSize;
+  }
 }
 
 bool countIn(const CONV* conversation) {
@@ -134,7 +142,8 @@ std::int32_t cccAllocConversation(Work* work, TransportConfig* config, CONV** co
   if (const auto result = clbBindTransport(work, config, &made, config->TransportType, error); result != 0)
     return trace.result(result);
 
-  takeTcpSettings(config, made);
+  made->Memory.CommsTraceBufferSize = std::max(traceBufferSizeOf(config), 0);
+  if (config->TransportType == transportTcp) takeTcpSettings(config, made);
   if (!countIn(made)) {
     clbFreeBlock(made);
     return trace.result(rrxError2(error, channelNoStorage));

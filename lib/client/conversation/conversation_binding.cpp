@@ -10,8 +10,12 @@
 #include "lib/client/conversation/secure_dispatch.h"
 #include "lib/client/records/conversation_results.h"
 #include "lib/client/records/transport_config.h"
+#include "lib/comms/lu62/lu62_transport.h"
+#include "lib/comms/netbios/netbios_transport.h"
+#include "lib/comms/spx/spx_transport.h"
 #include "lib/comms/tcp/tcp_transport.h"
 #include "lib/comms/tls/tls_layer.h"
+#include "lib/comms/transport_reports.h"
 
 namespace kx {
 namespace {
@@ -36,6 +40,66 @@ constexpr TransportFunctionTable tcpOperations{
     .Control = cciTcpControl,
 };
 
+constexpr TransportFunctionTable netbiosOperations{
+    .InitiateConversation = cciNetbiosInitiateConversation,
+    .AcceptConversation = cciNetbiosAcceptConversation,
+    .Send = cciNetbiosSend,
+    .Receive = cciNetbiosReceive,
+    .FreeConversation = cciNetbiosFreeConversation,
+    .CloseSocket = nullptr,
+    .SetBuffers = cciNetbiosSetBuffers,
+    .GetNameandAddress = cciNullFunction,
+    .GetUniversalAddress = cciNetbiosGetUniversalAddress,
+    .Listen = cciNetbiosListen,
+    .StartListener = cciNetbiosStartListener,
+    .StartResponder = cciNetbiosStartResponder,
+    .Unused = nullptr,
+    .InitProcess = cciNullFunction,
+    .TermProcess = cciNullFunction,
+    .GetLocalHostName = nullptr,
+    .Control = nullptr,
+};
+
+constexpr TransportFunctionTable spxOperations{
+    .InitiateConversation = cciSpxInitiateConversation,
+    .AcceptConversation = cciSpxAcceptConversation,
+    .Send = cciSpxSend,
+    .Receive = cciSpxReceive,
+    .FreeConversation = cciSpxFreeConversation,
+    .CloseSocket = nullptr,
+    .SetBuffers = cciSpxSetBuffers,
+    .GetNameandAddress = cciSpxGetNameandAddress,
+    .GetUniversalAddress = cciSpxGetUniversalAddress,
+    .Listen = cciSpxListen,
+    .StartListener = cciSpxStartListener,
+    .StartResponder = cciSpxStartResponder,
+    .Unused = nullptr,
+    .InitProcess = cciSpxInitProcess,
+    .TermProcess = cciSpxTermProcess,
+    .GetLocalHostName = nullptr,
+    .Control = nullptr,
+};
+
+constexpr TransportFunctionTable lu62Operations{
+    .InitiateConversation = cciLu62InitiateConversation,
+    .AcceptConversation = cciLu62AcceptConversation,
+    .Send = cciLu62Send,
+    .Receive = cciLu62Receive,
+    .FreeConversation = cciLu62FreeConversation,
+    .CloseSocket = nullptr,
+    .SetBuffers = cciLu62SetBuffers,
+    .GetNameandAddress = cciNullFunction,
+    .GetUniversalAddress = cciLu62GetUniversalAddress,
+    .Listen = cciLu62Listen,
+    .StartListener = cciLu62StartListener,
+    .StartResponder = cciLu62StartResponder,
+    .Unused = nullptr,
+    .InitProcess = cciLu62InitProcess,
+    .TermProcess = cciLu62TermProcess,
+    .GetLocalHostName = nullptr,
+    .Control = nullptr,
+};
+
 std::int32_t bindTcp(Work* work, TransportConfig* config, CONV* conversation) {
   conversation->Transport = tcpOperations;
   conversation->pSslBindHook = cccSslBind;
@@ -49,9 +113,22 @@ std::int32_t bindTcp(Work* work, TransportConfig* config, CONV* conversation) {
 }
 
 std::int32_t bindOperations(Work* work, TransportConfig* config, CONV* conversation) {
-  if (conversation->TransportType == transportTcp) return bindTcp(work, config, conversation);
-  return cciReportError2(&conversation->Memory, transportUnknown,
-                         {.number = {static_cast<std::int32_t>(conversation->TransportType)}, .text = {}});
+  switch (conversation->TransportType) {
+    case transportTcp: return bindTcp(work, config, conversation);
+    case transportNetbios: conversation->Transport = netbiosOperations; return 0;
+    case transportSpx:
+      conversation->Transport = spxOperations;
+      conversation->Socket = noSocket;
+      return cciSpxInitialize(work, config, conversation);
+    case transportLu62:
+      conversation->Transport = lu62Operations;
+      conversation->CpicConversationId = noCpicConversation;
+      return cciLu62Initialize(work, config, conversation);
+    default:
+      return cciReportError2(
+          &conversation->Memory, transportUnknown,
+          {.number = {static_cast<std::int32_t>(conversation->TransportType)}, .text = {}});
+  }
 }
 
 }  // namespace
@@ -86,7 +163,12 @@ void clbFreeBlock(CONV* conversation) {
 }
 
 void clbDropAccepted(TransportConfig* config) {
-  if (config->TransportType == transportTcp) cciTcpDropAccepted(config);
+  switch (config->TransportType) {
+    case transportTcp: return cciTcpDropAccepted(config);
+    case transportNetbios: return cciNetbiosDropAccepted(config);
+    case transportSpx: return cciSpxDropAccepted(config);
+    case transportLu62: return cciLu62DropAccepted(config);
+  }
 }
 
 std::int32_t clbBindSecure(Work* work, CONV* conversation) {

@@ -9,6 +9,7 @@
 #include <atomic>
 #include <cstdint>
 
+#include "lib/client/records/transport_config.h"
 #include "platform/channel/conversation_buffers.h"
 #include "platform/common/synchronisation.h"
 #include "platform/common/thread_context.h"
@@ -18,7 +19,6 @@ namespace kx {
 struct ChannelDefinition;
 struct CONV;
 struct RSES;
-struct TransportConfig;
 struct Work;
 struct ReplyWaiter;
 struct InboundCertificateMap;
@@ -211,8 +211,18 @@ struct CONV {
   std::int32_t (*pSslSetupHook)(Work*, CONV*, std::int32_t environmentExists);
   std::int32_t (*pCommsTraceHook)(Work*, CONV*, std::int32_t, const void*, std::uint32_t);
 
+  // NetBIOS.
+  std::uint8_t SessionNumber;
+  std::int32_t AdapterNumber;
+
+  // LU 6.2.
+  char TpName[65];
+  CpicId CpicConversationId;
+  std::uint32_t SendState;  // 1 while this end has the turn
+  std::uint32_t PartnerDeallocated;
+
   // TCP/IP.
-  int Socket;
+  int Socket;  // of SPX, too
   char LocalAddress[49];
   std::int32_t Blocking;
   std::int32_t RcvTimeOut;
@@ -258,6 +268,7 @@ inline void clearOption(CONV* conversation, std::uint32_t bits) {
 }
 
 // Options of cccFreeMem. Without freeFinally it only closes the transport and leaves the block.
+constexpr std::uint32_t freeAbnormally = 0x1;
 constexpr std::uint32_t freeClosesSocket = 0x2;
 constexpr std::uint32_t freeFinally = 0x4;
 constexpr std::uint32_t sessionEndFreeOptions = freeClosesSocket | freeFinally;

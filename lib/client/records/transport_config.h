@@ -2,6 +2,7 @@
 // rest. A number is -1 and a text begins with the byte 0xFF while nothing has set it.
 #pragma once
 
+#include <array>
 #include <cstdint>
 
 #include "platform/common/thread_context.h"
@@ -54,6 +55,10 @@ struct TcpSettings {
   std::uint32_t Flags = 0;
 };
 
+using CpicId = std::array<char, 8>;
+constexpr CpicId noCpicConversation{textUnset, textUnset, textUnset, textUnset,
+                                    textUnset, textUnset, textUnset, textUnset};
+
 struct Lu62Settings {
   char Library1[16]{textUnset};
   char Library2[16]{textUnset};
@@ -65,6 +70,7 @@ struct Lu62Settings {
   char UserIdentifier[12]{textUnset};
   char Password[12]{textUnset};
   char LocalLU[264]{textUnset};
+  CpicId AcceptedConversationId = noCpicConversation;  // until a conversation takes it over
 };
 
 struct NetbiosSettings {
@@ -101,7 +107,7 @@ struct TransportConfig {
   char QMgrName[48]{};  // "*" when the work area names none
   char ConnectionName[264]{};
   char LocalAddress[48]{};
-  std::int32_t AcceptedHandle = -1;  // socket of an inbound conversation until the conversation takes it over
+  std::int32_t AcceptedHandle = -1;  // inbound socket or session, until a conversation takes it over
   std::int32_t ListenSocket = -1;    // made by the first Listen
   std::int32_t ListenFamily = listenOnV4;
   std::int32_t ListenerEvent = -1;  // descriptor; nobody else listens on the address while it is open

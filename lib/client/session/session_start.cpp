@@ -11,6 +11,7 @@
 #include "lib/client/exits/channel_exits.h"
 #include "lib/client/records/channel_definition_record.h"
 #include "lib/client/records/channel_status.h"
+#include "lib/client/records/conversation_results.h"
 #include "lib/client/records/session_functions.h"
 #include "lib/client/records/session_results.h"
 #include "lib/client/records/transport_config.h"
@@ -126,6 +127,14 @@ TransportConfig transportOf(const Work* work, const KXCD& definition) {
   return config;
 }
 
+// Only TCP/IP runs under TLS, and a channel that asks for it is never served in plain.
+std::int32_t checkTransportCanBeSecure(Work* work, const KXCD& definition) {
+  const auto cipherSpec = fieldText(definition.SSLCipherSpec);
+  if (definition.TransportType == transportTcp || cipherSpec.empty() || cipherSpec[0] == ' ') return 0;
+  return rrxError2(&work->Error, cipherSpecNotUsable,
+                   {.text = {fieldText(definition.ChannelName), cipherSpec}});
+}
+
 void rmsSetConversationType(CONV* conversation, const ChannelDefinition& definition) {
   FunctionTrace trace(componentClient, sessionSetConversationType);
   const char cipherSpec = definition.Cd.SSLCipherSpec[0];
@@ -152,6 +161,8 @@ std::int32_t setUpTls(Work* work, CONV* conversation) {
 std::int32_t makeConversation(Work* work, TransportConfig* config) {
   RSES* session = work->pSess;
   CONV*& conversation = session->Conversation;
+  if (const auto result = checkTransportCanBeSecure(work, session->Definition->Cd); result != 0)
+    return result;
   if (const auto result = cccAllocConversation(work, config, &conversation, &work->Error); result != 0)
     return result;
   if (conversation->TransportType != transportLu62)

@@ -7,12 +7,6 @@
 
 namespace kx {
 
-std::string_view channelOrUnknown(const CONV* conversation) {
-  const std::string_view name(conversation->ChannelName,
-                              strnlen(conversation->ChannelName, sizeof conversation->ChannelName));
-  return name.empty() ? "????" : trimmed(name, " ");
-}
-
 ResultCode reportFailedCall(CONV* conversation, ResultCode code, std::int32_t error, std::string_view call,
                             std::string_view partner, std::source_location place) {
   return cciReportError2(&conversation->Memory, code,

@@ -7,6 +7,7 @@
 
 #include "lib/client/records/conversation_block.h"
 #include "lib/client/records/conversation_results.h"
+#include "lib/comms/transport_reports.h"
 #include "platform/channel/console_trace.h"
 #include "platform/channel/thread_work_area.h"
 #include "platform/common/socket_errors.h"
@@ -53,9 +54,6 @@ inline constexpr std::string_view tcpName = "TCP/IP";
 inline std::int32_t lastSocketError() {
   return winsock.WSAGetLastError();
 }
-
-// The channel's name, "????" before it has one.
-std::string_view channelOrUnknown(const CONV* conversation);
 
 // Records a failed call with the socket error as both numbers. Gives the code back.
 ResultCode reportFailedCall(CONV* conversation, ResultCode code, std::int32_t error, std::string_view call,

@@ -1,5 +1,7 @@
 #include "lib/remote/listener/listener_program.h"
 
+#include <cstring>
+
 #include "lib/client/records/conversation_results.h"
 #include "platform/common/host_services.h"
 #include "platform/common/message_catalogue.h"
@@ -22,6 +24,14 @@ std::int32_t findProgram(std::string* path) {
 }
 
 }  // namespace
+
+std::string commonListenerOptions(const TransportConfig& config, std::string_view transport) {
+  std::string options;
+  const auto& name = config.QMgrName;  // its filling is part of the option
+  if (name[0] != '\0' && name[0] != ' ') addOption(&options, "-m", {name, strnlen(name, sizeof name)});
+  addOption(&options, "-t", transport);
+  return options;
+}
 
 std::int32_t startListenerProgram(Work* work, CONV* conversation, const std::string& options,
                                   std::string_view transport) {

@@ -15,6 +15,19 @@ inline void addOption(std::string* options, std::string_view text) {
   options->append(text).push_back('\0');
 }
 
+inline void addOption(std::string* options, std::string_view name, std::string_view value) {
+  addOption(options, name);
+  addOption(options, value);
+}
+
+// The queue manager, if the record names one, and the transport.
+std::string commonListenerOptions(const TransportConfig& config, std::string_view transport);
+
+// The pause before each responder thread that KXSCHLDELAY asks for.
+inline void delayResponder(std::int32_t seconds) {
+  if (seconds > 0) sleepSeconds(static_cast<unsigned>(seconds));
+}
+
 // Starts the program and does not wait for it.
 std::int32_t startListenerProgram(Work* work, CONV* conversation, const std::string& options,
                                   std::string_view transport);

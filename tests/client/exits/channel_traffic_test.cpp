@@ -9,6 +9,7 @@
 #include "lib/client/channels/channel_table.h"
 #include "platform/channel/thread_work_area.h"
 #include "tests/client/exits/exit_fixture.h"
+#include "tests/client/exits/sealed_segments.h"
 #include "tests/client/verbs/application.h"
 #include "tests/queuemanager/segments.h"
 
@@ -16,27 +17,6 @@ namespace {
 
 using standin::Bytes;
 using standin::Step;
-
-constexpr std::size_t headerLength = 28;
-constexpr std::string_view seal = "seal";
-
-void scramble(Bytes& segment) {
-  for (std::size_t i = headerLength; i < segment.size(); ++i) segment[i] ^= 0x5A;
-}
-
-void unsealSegment(Bytes& segment) {
-  standin::expect(segment.size() >= headerLength + seal.size() &&
-                      std::equal(seal.rbegin(), seal.rend(), segment.rbegin()),
-                  "a segment has no seal");
-  segment.resize(segment.size() - seal.size());
-  scramble(segment);
-}
-
-void sealSegment(Bytes& segment) {
-  segment.resize((segment.size() + 3) & ~std::size_t{3});
-  scramble(segment);
-  segment.insert(segment.end(), seal.begin(), seal.end());
-}
 
 std::optional<Bytes> answerSecurityExit(const Bytes& message) {
   if (std::string(message.begin(), message.end()) != "hello") return {};

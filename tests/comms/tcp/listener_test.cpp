@@ -1,27 +1,11 @@
 #include "lib/comms/tcp/listener_starts.h"
 
-#include <dlfcn.h>
 #include <signal.h>
 #include <spawn.h>
 
 #include "lib/comms/tcp/tcp_transport.h"
 #include "tests/comms/tcp/listening_conversation.h"
-
-namespace {
-
-// Where programs are started from, in place of the directory that they are installed in.
-std::string programsDirectory;
-
-}  // namespace
-
-// Stands in for the C library's in this test program.
-extern "C" int posix_spawn(pid_t* process, const char* path, const posix_spawn_file_actions_t* actions,
-                           const posix_spawnattr_t* attributes, char* const arguments[],
-                           char* const environment[]) {
-  static const auto spawn = reinterpret_cast<decltype(&posix_spawn)>(dlsym(RTLD_NEXT, "posix_spawn"));
-  const std::string program = programsDirectory + std::string(path).substr(std::string(path).rfind('/'));
-  return spawn(process, program.c_str(), actions, attributes, arguments, environment);
-}
+#include "tests/programs_directory.h"
 
 namespace {
 

@@ -1,0 +1,13 @@
+// The two things that the joint runs need of a transmitter and that no public operation does.
+#pragma once
+
+#include <cstdint>
+
+#include "lib/twb/include/vyr.h"
+
+namespace joint {
+
+void setFirstSequence(std::int32_t instance, std::uint32_t sequence);
+int addMbuDestination(vyrTxTopicHandle topic, const vyrTxDestination& destination, int* error);
+
+}  // namespace joint
