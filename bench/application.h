@@ -44,10 +44,10 @@ class Application {
   Application(const Application&) = delete;
   Application& operator=(const Application&) = delete;
 
-  void put(const std::string& data) {
+  void put(const std::string& data, std::int32_t syncpoint = KXPMO_NO_SYNCPOINT) {
     KXMD descriptor = KXMD_DEFAULT;
     KXPMO options = KXPMO_DEFAULT;
-    options.Options = KXPMO_NO_SYNCPOINT;
+    options.Options = syncpoint;
     KXPUT(hconn, queue_, &descriptor, &options, static_cast<std::int32_t>(data.size()), data.data(),
           &compCode, &reason);
     check(compCode, reason);

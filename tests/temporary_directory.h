@@ -41,6 +41,19 @@ class TemporaryDirectory {
   std::string path_;
 };
 
+// For a process that a test starts and that ends without clearing up: its temporary files go with this.
+class TemporaryFilesOfChild {
+ public:
+  TemporaryFilesOfChild() { setenv("TMPDIR", directory_.path().c_str(), 1); }
+  ~TemporaryFilesOfChild() { setenv("TMPDIR", before_.c_str(), 1); }
+  TemporaryFilesOfChild(const TemporaryFilesOfChild&) = delete;
+  TemporaryFilesOfChild& operator=(const TemporaryFilesOfChild&) = delete;
+
+ private:
+  const std::string before_ = std::filesystem::temp_directory_path();
+  const TemporaryDirectory directory_;
+};
+
 // Where the process keeps its records, from the first call until it ends.
 inline const TemporaryDirectory& dataDirectory() {
   static const TemporaryDirectory directory;

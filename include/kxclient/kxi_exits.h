@@ -154,6 +154,16 @@ typedef struct KXAXC {
 #define KXAXV_CALLBACK 0x00010000
 #define KXAXV_SUB 0x00020000
 #define KXAXV_SUBRQ 0x00040000
+#define KXAXV_XA_CLOSE 0x00080000
+#define KXAXV_XA_COMMIT 0x00100000
+#define KXAXV_XA_COMPLETE 0x00200000
+#define KXAXV_XA_END 0x00400000
+#define KXAXV_XA_FORGET 0x00800000
+#define KXAXV_XA_OPEN 0x01000000
+#define KXAXV_XA_PREPARE 0x02000000
+#define KXAXV_XA_RECOVER 0x04000000
+#define KXAXV_XA_ROLLBACK 0x08000000
+#define KXAXV_XA_START 0x10000000
 
 // Response
 #define KXAXR_CONTINUE 0
@@ -200,6 +210,22 @@ typedef void (*KXSubrqExit)(KXAXP*, KXAXC*, KXHCONN* connection, KXHOBJ* subscri
                             KXSRO** options, int32_t* compCode, int32_t* reason);
 typedef void (*KXCallbackExit)(KXAXP*, KXAXC*, KXHCONN* connection, KXMD** descriptor, KXGMO** options,
                                void** buffer, KXCBC** context, int32_t* compCode, int32_t* reason);
+
+// Functions for the calls of a transaction manager. The result is what it is told; one other than 0 before
+// the call ends that, too. Identifiers are the XID32 of kxi_xa.h, whichever switch was called.
+struct xid32_t;
+// For xa_open and xa_close
+typedef void (*KXXaOpenExit)(KXAXP*, KXAXC*, KXHCONN* connection, char** xaInfo, int32_t* rmid,
+                             int32_t* flags, int32_t* result, int32_t* compCode, int32_t* reason);
+// For xa_start, xa_end, xa_prepare, xa_commit, xa_rollback and xa_forget
+typedef void (*KXXaBranchExit)(KXAXP*, KXAXC*, KXHCONN* connection, struct xid32_t** xid, int32_t* rmid,
+                               int32_t* flags, int32_t* result, int32_t* compCode, int32_t* reason);
+typedef void (*KXXaRecoverExit)(KXAXP*, KXAXC*, KXHCONN* connection, struct xid32_t** xids, int32_t* count,
+                                int32_t* rmid, int32_t* flags, int32_t* result, int32_t* compCode,
+                                int32_t* reason);
+typedef void (*KXXaCompleteExit)(KXAXP*, KXAXC*, KXHCONN* connection, int32_t* handle, int32_t* retval,
+                                 int32_t* rmid, int32_t* flags, int32_t* result, int32_t* compCode,
+                                 int32_t* reason);
 
 // Registers a function of the exit for one verb, before or after it. Only at the start of the connection.
 static inline void KXXEP(const KXIEP* configHandle, int32_t phase, int32_t verb, KXEntryPoint function,

@@ -3,6 +3,8 @@
 #include "lib/cobol/big_endian_entries.h"
 #include "lib/kxi/exported_verbs.h"
 #include "lib/kxi/interface_entries.h"
+#include "lib/xa/xa_switches.h"
+#include "lib/xa/xa_verbs.h"
 #include "platform/utilities/message_data_conversion.h"
 #include "platform/utilities/unsupported_entries.h"
 
@@ -45,19 +47,13 @@ const FurtherEntries furtherEntries{
     .Reserved = {},
     .Entries =
         {
-            KX_ENTRY(rspProtoError<>), KX_ENTRY(rspProtoError<>),  KX_ENTRY(rspProtoError<>),
-            KX_ENTRY(rspProtoError<>), KX_ENTRY(convertData),      KX_ENTRY(reqKXGET),
-            KX_ENTRY(rspProtoError<>),  // zstcXAClose
-            KX_ENTRY(rspProtoError<>),  // zstcXACommit
-            KX_ENTRY(rspProtoError<>),  // zstcXAComplete
-            KX_ENTRY(rspProtoError<>),  // zstcXAEnd
-            KX_ENTRY(rspProtoError<>),  // zstcXAForget
-            KX_ENTRY(rspProtoError<>),  // zstcXAOpen
-            KX_ENTRY(rspProtoError<>),  // zstcXAPrepare
-            KX_ENTRY(rspProtoError<>),  // zstcXARecover
-            KX_ENTRY(rspProtoError<>),  // zstcXARollback
-            KX_ENTRY(rspProtoError<>),  // zstcXAStart
-            KX_ENTRY(zstSPINewHObj),   KX_ENTRY(reqMultiBufKXPUT), KX_ENTRY(reqMultiBufKXPUT1),
+            KX_ENTRY(rspProtoError<>),   KX_ENTRY(rspProtoError<>), KX_ENTRY(rspProtoError<>),
+            KX_ENTRY(rspProtoError<>),   KX_ENTRY(convertData),     KX_ENTRY(reqKXGET),
+            KX_ENTRY(zstcXAClose),       KX_ENTRY(zstcXACommit),    KX_ENTRY(zstcXAComplete),
+            KX_ENTRY(zstcXAEnd),         KX_ENTRY(zstcXAForget),    KX_ENTRY(zstcXAOpen),
+            KX_ENTRY(zstcXAPrepare),     KX_ENTRY(zstcXARecover),   KX_ENTRY(zstcXARollback),
+            KX_ENTRY(zstcXAStart),       KX_ENTRY(zstSPINewHObj),   KX_ENTRY(reqMultiBufKXPUT),
+            KX_ENTRY(reqMultiBufKXPUT1),
         },
 };
 
@@ -79,33 +75,9 @@ const BigEndianEntries bigEndianEntries{
         },
 };
 
-// ---- XA switches ----
-
-template <typename Switch>
-constexpr Switch xaSwitch(std::int32_t flags) {
-  return {
-      .name = "Vorpalin_XA_RMI",
-      .flags = flags,
-      .version = 0,
-      .xa_open_entry = rspProtoError,
-      .xa_close_entry = rspProtoError,
-      .xa_start_entry = rspProtoError,
-      .xa_end_entry = rspProtoError,
-      .xa_rollback_entry = rspProtoError,
-      .xa_prepare_entry = rspProtoError,
-      .xa_commit_entry = rspProtoError,
-      .xa_recover_entry = rspProtoError,
-      .xa_forget_entry = rspProtoError,
-      .xa_complete_entry = rspProtoError,
-  };
-}
-
-constexpr xa_switch32_t staticSwitch32 = xaSwitch<xa_switch32_t>(TMNOMIGRATE);
-constexpr xa_switch32_t dynamicSwitch32 = xaSwitch<xa_switch32_t>(TMREGISTER | TMNOMIGRATE);
-constexpr xa_switch_t staticSwitch = xaSwitch<xa_switch_t>(TMNOMIGRATE);
-constexpr xa_switch_t dynamicSwitch = xaSwitch<xa_switch_t>(TMREGISTER | TMNOMIGRATE);
-
 // ---- "ZIEP" and "IEP " ----
+
+static_assert(offsetof(EntryAnchor, DynamicSwitch) == offsetof(KXZIEP, DynamicSwitch));
 
 constexpr EntryAnchor entryAnchor{
     .EyeCatcher = {'Z', 'I', 'E', 'P'},

@@ -71,14 +71,16 @@ bool enterPool(SubPool pool) {
   return (pool.word[0] & kindBits) != 0 && xcsInitialize(initialiseAdoptPool, 0, 0, nullptr, &pool) == rcOk;
 }
 
-void respondInPools(Work* work, TransportConfig* config) {
+void respondInPools(Work* work, TransportConfig* config, std::uint32_t listenersFlags) {
   constexpr std::uint32_t endOfUse = 4;
   const bool inAlternate = enterPool(config->AlternatePool);
+  if (inAlternate) work->Flags |= listenersFlags & workKeepsAlternatePool;
   const bool inOwn = enterPool(config->Pool);
   if (inOwn) work->Pool = config->Pool;
   cccRunResponder(work, config);
   if (inOwn) xcsTerminate(config->Pool, endOfUse);
-  if (inAlternate) xcsTerminate(config->AlternatePool, endOfUse);
+  if (inAlternate && (work->Flags & workKeepsAlternatePool) == 0)
+    xcsTerminate(config->AlternatePool, endOfUse);
 }
 
 void rmsInboundThread(void* argument) {
@@ -86,10 +88,10 @@ void rmsInboundThread(void* argument) {
   const std::unique_ptr<ResponderStart> start(static_cast<ResponderStart*>(argument));
   Work* work = nullptr;
   if (cccAllocWork({start->Config.QMgrName, sizeof start->Config.QMgrName}, &work) == rcOk) {
-    work->Flags |= workClientThread | (start->Flags & workConsoleTrace);
+    work->Flags |= workReadsClientConfig | (start->Flags & (workConsoleTrace | workListenerOption));
     work->TraceOptions = start->TraceOptions;
     work->ConsoleTraceOptions = start->ConsoleTraceOptions;
-    respondInPools(work, &start->Config);
+    respondInPools(work, &start->Config, start->Flags);
     cccFreeWork(&work);
   }
   clbDropAccepted(&start->Config);

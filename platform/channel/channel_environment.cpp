@@ -23,4 +23,9 @@ void cccUpper(char* text, std::size_t length) {
     if (text[i] >= 'a' && text[i] <= 'z') text[i] = static_cast<char>(text[i] - 'a' + 'A');
 }
 
+void cccLower(char* text, std::size_t length) {
+  for (char* letter = text; letter != text + length; ++letter)
+    if (*letter >= 'A' && *letter <= 'Z') *letter = static_cast<char>(*letter - 'A' + 'a');
+}
+
 }  // namespace kx

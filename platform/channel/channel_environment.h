@@ -13,5 +13,6 @@ bool cccIsEnvSet(const char* name);
 
 // Upper-cases the ASCII letters in place.
 void cccUpper(char* text, std::size_t length);
+void cccLower(char* text, std::size_t length);
 
 }  // namespace kx

@@ -19,6 +19,8 @@ constexpr char littleEndian = 2;
 constexpr char securityMessage = 6;
 constexpr std::uint32_t securityLengthField = 4;  // in front of the message
 constexpr char connectionAuthentication = 10;
+constexpr char xaOpen = '\xA3', xaClose = '\xA4';
+constexpr std::uint32_t apiHeaderLength = 16;   // in front of their xa_info
 constexpr std::uint32_t userLengthOffset = 16;  // in the authentication data, which the user follows
 constexpr std::uint32_t userOffset = 24;
 constexpr std::uint32_t longestUserShown = 1024;
@@ -43,13 +45,14 @@ std::uint32_t headerLengthOf(const char* segment, std::uint32_t length) {
   return 0;
 }
 
-// Where the password of a connection authentication begins, or what a security exit says; the length for any
-// other segment.
+// Where the password of a connection authentication begins, an xa_info, or what a security exit says; the
+// length for any other segment.
 std::uint32_t secretOffset(int direction, const char* segment, std::uint32_t length) {
   const std::uint32_t header = headerLengthOf(segment, length);
   if (header == 0) return length;
   const char* common = segment + header - commonHeaderPart;
   if (common[1] == securityMessage) return std::min(length, header + securityLengthField);
+  if (common[1] == xaOpen || common[1] == xaClose) return std::min(length, header + apiHeaderLength);
   if (common[1] != connectionAuthentication || length < header + userLengthOffset + 4) return length;
   if (direction == segmentReceived && !beginsWith(segment + header, "CAUT", "\xC3\xC1\xE4\xE3"))
     return length;

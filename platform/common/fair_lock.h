@@ -1,43 +1,43 @@
 // A lock that its waiters get in the order of their arrival.
 //
-// Handing a lock to a thread that sleeps leaves it idle until that thread runs, and then all others queue up
-// and sleep, too. So a thread that runs may still take a free lock first, but only in the first millisecond
-// of the first waiter's wait.
+// Handing a lock to a thread that sleeps leaves it idle until that thread runs, and then all others line up
+// and sleep, too: that halves what busy threads get done. So they contend as for any mutex until one of them
+// has waited for a millisecond. That one begins a line, and whoever comes from then on stands behind it.
 #pragma once
 
 #include <atomic>
-#include <chrono>
 #include <condition_variable>
 #include <cstdint>
 #include <mutex>
 
 namespace kx {
 
+// False when the time has passed; below 0 there is no limit.
+bool lockWithin(std::mutex& lock, std::int32_t milliseconds);
+
 class FairLock {
  public:
-  bool tryLock() { return !taken_.load(std::memory_order_relaxed) && !taken_.exchange(true); }
-  // False when the time has passed; below 0 there is no limit. Urgent waiters come before all others, and
-  // nobody overtakes them.
+  bool tryLock() { return !hasLine() && lock_.try_lock(); }
+  // Urgent waiters stand in front of all others.
   bool lockWithin(std::int32_t milliseconds, bool urgent);
-  void unlock();
+  void unlock() { lock_.unlock(); }
 
  private:
-  using Clock = std::chrono::steady_clock;
-
   struct Waiter {
     bool urgent;
-    Clock::time_point since;
     Waiter* next = nullptr;
-    bool hasLock = false;
-    std::condition_variable woken{};
+    std::condition_variable isFirst{};
   };
 
-  void enter(Waiter* waiter);
-  void leave(const Waiter* waiter);
+  bool hasLine() const { return waiters_.load(std::memory_order_relaxed) != 0; }
+  void enterLine(Waiter* waiter);
+  void leaveLine(const Waiter* waiter);
+  bool waitInLine(Waiter* waiter, std::unique_lock<std::mutex>& line, std::int32_t milliseconds);
 
-  std::atomic<bool> taken_{false};
-  std::mutex guard_;  // of the waiters, and of the step from taken to free
+  std::mutex lock_;
+  std::mutex lineMutex_;  // may be taken with the lock held, never the other way round
   Waiter* first_ = nullptr;
+  std::atomic<int> waiters_{0};
 };
 
 }  // namespace kx

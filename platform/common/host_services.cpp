@@ -21,6 +21,7 @@
 #include <new>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "platform/common/crypto_context.h"
@@ -113,6 +114,11 @@ ResultCode xcsLoadFunction(const char* library, SubPool, std::uint32_t*, Library
   });
 }
 
+ResultCode xcsGetLibraryName(SubPool, char* name, std::size_t size) {
+  if (size > 0) *name = '\0';
+  return rcNoSuchValue;
+}
+
 ResultCode xcsQueryProcAddr(LibraryHandle handle, const char* name, void** address, bool failureExpected) {
   if (handle.library == nullptr) return rcBadHandle;
   *address = dlsym(handle.library, name);
@@ -202,12 +208,34 @@ std::string temporaryDirectory() {
   return withoutLastSeparator(setting != nullptr && *setting != '\0' ? setting : "/tmp");
 }
 
-// The directory itself is only created by the first file in it.
+// With all that leads to it.
+bool makeDirectories(const std::string& path, mode_t mode) {
+  for (auto end = path.find('/', 1); end != std::string::npos; end = path.find('/', end + 1))
+    mkdir(path.substr(0, end).c_str(), mode);
+  mkdir(path.c_str(), mode);
+  return isWritable(path);
+}
+
+// Another user's log may stand in a folder that all can write.
+bool takesRecords(const std::string& directory) {
+  const auto log = directory + "/" + errorLogName;
+  return isWritable(directory) &&
+         (faccessat(AT_FDCWD, log.c_str(), W_OK, AT_EACCESS) == 0 || errno == ENOENT);
+}
+
+// The first one that can be written or made.
 std::string diagnosticDirectory() {
-  const auto data = dataDirectory();
-  const auto errors = data + "/errors";
-  if (isWritable(errors)) return errors;
-  return errno == ENOENT && isWritable(data) ? errors : temporaryDirectory();
+  const auto common = dataDirectory() + "/errors";
+  mkdir(common.c_str(), 0755);
+  if (takesRecords(common)) return common;
+  for (const auto& [variable, below] :
+       {std::pair("XDG_STATE_HOME", ""), std::pair("HOME", "/.local/state")}) {
+    const char* base = secure_getenv(variable);
+    if (base == nullptr || *base != '/') continue;
+    const auto own = withoutLastSeparator(base) + below + "/kxclient/errors";
+    if (makeDirectories(own, 0700) && takesRecords(own)) return own;
+  }
+  return temporaryDirectory();
 }
 
 ResultCode giveText(std::string_view text, char* buffer, std::int32_t* length) {
@@ -340,11 +368,15 @@ int openPrivateFile(const char* path) {
   return -1;
 }
 
+std::string diagnosticFilePath(const char* name) {
+  const auto directory = diagnosticDirectory();
+  if (directory != temporaryDirectory()) return directory + "/" + name;
+  return directory + "/kxclient." + std::to_string(geteuid()) + "." + name;  // all users share it
+}
+
 int openDiagnosticFile(const char* name) {
   try {
-    const auto directory = diagnosticDirectory();
-    mkdir(directory.c_str(), 0755);
-    return openPrivateFile((directory + "/" + name).c_str());
+    return openPrivateFile(diagnosticFilePath(name).c_str());
   } catch (const std::bad_alloc&) {
     return -1;
   }

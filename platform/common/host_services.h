@@ -6,6 +6,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string>
 
 #include "platform/common/thread_context.h"
 
@@ -44,6 +45,10 @@ inline ResultCode xcsQueryProcAddrEx(LibraryHandle handle, const char* name, voi
   return xcsQueryProcAddr(handle, name, address, failureExpected);
 }
 ResultCode xcsUnloadFunction(LibraryHandle handle);
+
+// The library that has ax_reg and ax_unreg for a transaction manager that names none. No installation has
+// one: rcNoSuchValue.
+ResultCode xcsGetLibraryName(SubPool pool, char* name, std::size_t size);
 
 // ---- Clocks ----
 
@@ -111,9 +116,14 @@ int xcsCreateFile(const char* path, bool update, int* descriptor, bool* created,
                   FileAccess access = FileAccess::asUsual);
 
 // Both open a file for appending that only its owner may read, and refuse a link or another user's file. A
-// descriptor, or -1. The diagnostic directory is created when it is missing.
+// descriptor, or -1.
 int openPrivateFile(const char* path);
 int openDiagnosticFile(const char* name);
+
+// Error log, trace and failure records lie in "errors" below the data directory; where that can be neither
+// written nor made, in "kxclient/errors" of the user's state folder; at the last in the temporary directory.
+std::string diagnosticFilePath(const char* name);
+inline constexpr const char* errorLogName = "error.log";
 
 inline constexpr int listenerNameTaken = 183;
 // Claims the name of a listener for as long as *descriptor stays open: 0, listenerNameTaken when another

@@ -14,7 +14,9 @@
 
 #include "platform/common/host_services.h"
 #include "platform/common/message_texts.h"
+#include "platform/common/socket_errors.h"
 #include "platform/common/text.h"
+#include "platform/common/trace.h"
 
 namespace kx {
 
@@ -43,7 +45,7 @@ std::string messageName(const MessageText& message) {
   return name;
 }
 
-enum class InsertForm { decimal, hexadecimal, text };
+enum class InsertForm { decimal, hexadecimal, socketError, text };
 
 struct Marker {
   std::string_view spelling;
@@ -55,7 +57,7 @@ constexpr Marker markers[] = {
     {"{N1}", InsertForm::decimal, 0},       {"{N2}", InsertForm::decimal, 1},
     {"{N1:x}", InsertForm::hexadecimal, 0}, {"{N2:x}", InsertForm::hexadecimal, 1},
     {"{T1}", InsertForm::text, 0},          {"{T2}", InsertForm::text, 1},
-    {"{T3}", InsertForm::text, 2},
+    {"{T3}", InsertForm::text, 2},          {"{N1:words}", InsertForm::socketError, 0},
 };
 
 // The marker that the text begins with, if any.
@@ -86,6 +88,10 @@ InsertValue insertValue(const Marker& marker, const MessageInserts& inserts) {
   }
   const std::int32_t number = inserts.number[marker.index];
   if (marker.form == InsertForm::decimal) return {std::to_string(number), number == 0};
+  if (marker.form == InsertForm::socketError) {
+    const char* words = socketErrorWords(number);
+    return {words != nullptr ? std::string(", ") + words : "", number == 0};
+  }
   char digits[16];
   std::snprintf(digits, sizeof digits, "0x%X", static_cast<std::uint32_t>(number));
   return {digits, number == 0};
@@ -216,14 +222,10 @@ void putAside(int log, const std::string& path, const std::string& oldPath) {
 }
 
 void appendToLog(const std::string& record) {
-  char directory[2049]{};
-  std::int32_t length = sizeof directory;
-  if (xcsQueryValue(valueDiagnosticDirectory, directory, &length) != rcOk) return;
-  mkdir(directory, 0755);
-  const std::string path = std::string(directory) + "/error.log";
+  const std::string path = diagnosticFilePath(errorLogName);
   int log = openLog(path);
   if (log >= 0 && isFull(log)) {
-    putAside(log, path, std::string(directory) + "/error.old.log");
+    putAside(log, path, diagnosticFilePath("error.old.log"));
     close(log);
     log = openLog(path);
   }
@@ -257,6 +259,15 @@ ResultCode xcsReplaceInserts(const char* text, const MessageInserts& inserts, ch
     copyToBuffer({}, buffer, size);
     return rcNoStorage;
   }
+}
+
+void xtr_message(int component, int function, int error, std::uint32_t message,
+                 const MessageInserts& inserts) noexcept {
+  if (!traceIsOn()) return;
+  char line[1024];
+  const auto start = static_cast<std::size_t>(std::snprintf(line, sizeof line, "Error %d: ", error));
+  xcsGetMessage(message, messageWithoutLineEnd, inserts, line + start, sizeof line - start, 0, 0);
+  xtr_FNC_text(component, function, line);
 }
 
 void writeErrorLog(ResultCode message, const MessageInserts& inserts, SourcePlace place) noexcept {

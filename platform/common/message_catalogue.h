@@ -33,4 +33,8 @@ inline void xcsDisplayMessageForSubpoolError(SubPool, ResultCode message, const 
   writeErrorLog(message, inserts, place);
 }
 
+// Writes the message into the trace, as a line of the function.
+void xtr_message(int component, int function, int error, std::uint32_t message,
+                 const MessageInserts& inserts) noexcept;
+
 }  // namespace kx

@@ -1,45 +1,65 @@
 #include "platform/common/socket_errors.h"
 
+#include <algorithm>
 #include <cerrno>
+#include <cstring>
+#include <iterator>
 
 namespace kx {
+namespace {
+
+struct SocketError {
+  int system;
+  std::int32_t number;
+};
+
+// The first one of a number lends it its words.
+constexpr SocketError socketErrors[]{
+    {EINTR, socketInterrupted},
+    {ENOTSOCK, socketNotASocket},
+    {EBADF, socketNotASocket},
+    {EACCES, socketAccessDenied},
+    {EPERM, socketAccessDenied},
+    {EMFILE, socketTooManyOpen},
+    {ENFILE, socketTooManyOpen},
+    {EAGAIN, socketWouldBlock},
+    {EINPROGRESS, socketInProgress},
+    {EALREADY, socketAlready},
+    {EMSGSIZE, socketMessageTooLong},
+    {ENOPROTOOPT, socketNoProtocolOption},
+    {EPROTONOSUPPORT, socketProtocolUnsupported},
+    {EOPNOTSUPP, socketOperationUnsupported},
+    {EAFNOSUPPORT, socketFamilyUnsupported},
+    {EADDRINUSE, socketAddressInUse},
+    {EADDRNOTAVAIL, socketAddressNotAvailable},
+    {ENETDOWN, socketNetworkDown},
+    {ENETUNREACH, socketNetworkUnreachable},
+    {ENETRESET, socketNetworkReset},
+    {ECONNABORTED, socketConnectionAborted},
+    {ECONNRESET, socketConnectionReset},
+    {EPIPE, socketConnectionReset},
+    {ENOBUFS, socketNoBuffers},
+    {ENOMEM, socketNoBuffers},
+    {EISCONN, socketIsConnected},
+    {ENOTCONN, socketNotConnected},
+    {ESHUTDOWN, socketShutDown},
+    {ETIMEDOUT, socketTimedOut},
+    {ECONNREFUSED, socketConnectionRefused},
+    {EHOSTDOWN, socketHostDown},
+    {EHOSTUNREACH, socketHostUnreachable},
+    {EINVAL, socketInvalidArgument},
+};
+
+}  // namespace
 
 std::int32_t socketErrorFromSystem(int systemError) {
-  switch (systemError) {
-    case EINTR: return socketInterrupted;
-    case EBADF:
-    case ENOTSOCK: return socketNotASocket;
-    case EACCES:
-    case EPERM: return socketAccessDenied;
-    case EMFILE:
-    case ENFILE: return socketTooManyOpen;
-    case EAGAIN: return socketWouldBlock;
-    case EINPROGRESS: return socketInProgress;
-    case EALREADY: return socketAlready;
-    case EMSGSIZE: return socketMessageTooLong;
-    case ENOPROTOOPT: return socketNoProtocolOption;
-    case EPROTONOSUPPORT: return socketProtocolUnsupported;
-    case EOPNOTSUPP: return socketOperationUnsupported;
-    case EAFNOSUPPORT: return socketFamilyUnsupported;
-    case EADDRINUSE: return socketAddressInUse;
-    case EADDRNOTAVAIL: return socketAddressNotAvailable;
-    case ENETDOWN: return socketNetworkDown;
-    case ENETUNREACH: return socketNetworkUnreachable;
-    case ENETRESET: return socketNetworkReset;
-    case ECONNABORTED: return socketConnectionAborted;
-    case ECONNRESET:
-    case EPIPE: return socketConnectionReset;
-    case ENOBUFS:
-    case ENOMEM: return socketNoBuffers;
-    case EISCONN: return socketIsConnected;
-    case ENOTCONN: return socketNotConnected;
-    case ESHUTDOWN: return socketShutDown;
-    case ETIMEDOUT: return socketTimedOut;
-    case ECONNREFUSED: return socketConnectionRefused;
-    case EHOSTDOWN: return socketHostDown;
-    case EHOSTUNREACH: return socketHostUnreachable;
-    default: return socketInvalidArgument;
-  }
+  const auto* found = std::ranges::find(socketErrors, systemError, &SocketError::system);
+  return found != std::end(socketErrors) ? found->number : socketInvalidArgument;
+}
+
+const char* socketErrorWords(std::int32_t number) {
+  const auto* found = std::ranges::find(socketErrors, number, &SocketError::number);
+  return found != std::end(socketErrors) ? strerrordesc_np(found->system) : nullptr;
 }
 
 }  // namespace kx

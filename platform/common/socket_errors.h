@@ -36,5 +36,7 @@ constexpr std::int32_t socketHostUnreachable = 10065;
 
 // The number for an errno value; 10022 for one that has none of its own.
 std::int32_t socketErrorFromSystem(int systemError);
+// What the system calls the error: "Connection refused". Null for any other number.
+const char* socketErrorWords(std::int32_t number);
 
 }  // namespace kx

@@ -3,7 +3,6 @@
 #include <errno.h>
 #include <linux/futex.h>
 #include <poll.h>
-#include <pthread.h>
 #include <sched.h>
 #include <sys/syscall.h>
 #include <time.h>
@@ -102,15 +101,9 @@ bool lockSoon(Mutex& mutex) {
   return locked;
 }
 
-// The plain call in place of std::timed_mutex, whose clock the thread sanitizer does not know.
-bool lockWithin(Mutex& mutex, std::int32_t milliseconds, bool urgent) {
-  if (mutex.isFair) return mutex.fairLock.lockWithin(milliseconds, urgent);
-  if (milliseconds < 0) {
-    mutex.lock.lock();
-    return true;
-  }
-  const timespec deadline = timeIn(CLOCK_REALTIME, milliseconds);
-  return pthread_mutex_timedlock(mutex.lock.native_handle(), &deadline) == 0;
+bool lockLater(Mutex& mutex, std::int32_t milliseconds, bool urgent) {
+  return mutex.isFair ? mutex.fairLock.lockWithin(milliseconds, urgent)
+                      : lockWithin(mutex.lock, milliseconds);
 }
 
 ResultCode request(MutexHandle mutex, std::int32_t milliseconds, bool urgent) {
@@ -121,7 +114,7 @@ ResultCode request(MutexHandle mutex, std::int32_t milliseconds, bool urgent) {
       if (!tryLock(*mutex)) return rcSystemFailure;
     } else if (milliseconds == 0) {
       if (!tryLock(*mutex)) return rcEventTimedOut;
-    } else if (!lockSoon(*mutex) && !lockWithin(*mutex, milliseconds, urgent)) {
+    } else if (!lockSoon(*mutex) && !lockLater(*mutex, milliseconds, urgent)) {
       return rcEventTimedOut;
     }
     mutex->owner.store(caller, std::memory_order_relaxed);

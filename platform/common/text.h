@@ -35,10 +35,17 @@ constexpr void setField(char (&field)[size], std::string_view text) {
 
 // The address with its user name and password masked: "ftp://***@host/file".
 inline std::string withoutUser(std::string_view address) {
+  constexpr auto none = std::string_view::npos;
   const auto scheme = address.find("://");
-  const auto host = scheme == std::string_view::npos ? 0 : scheme + 3;
-  const auto user = address.substr(host, address.find('/', host) - host).rfind('@');
-  if (user == std::string_view::npos) return std::string(address);
+  auto host = scheme == none ? 0 : scheme + 3;
+  auto end = address.find('/', host);
+  // Where a server is certainly meant, a password may hold a slash, and the scheme may have any number.
+  if (address.starts_with("ftp:") || address.starts_with("http:")) {
+    host = std::min(address.find_first_not_of('/', address.find(':') + 1), address.size());
+    end = none;
+  }
+  const auto user = address.substr(host, end - host).rfind('@');
+  if (user == none) return std::string(address);
   return std::string(address.substr(0, host)) + "***" + std::string(address.substr(host + user));
 }
 

@@ -15,7 +15,7 @@
 
 namespace kx {
 
-constexpr std::uint32_t allApiExitVerbs = 2 * KXAXV_SUBRQ - 1;
+constexpr std::uint32_t allApiExitVerbs = 2 * KXAXV_XA_START - 1;
 
 // What an exit registered before or after the verbs, by the position of the verb's bit.
 using ApiExitFunctions = std::array<KXEntryPoint, std::popcount(allApiExitVerbs)>;

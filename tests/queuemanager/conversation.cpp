@@ -31,11 +31,13 @@ void leaveWaiting(Queue& queue, const ClientSocket& socket) {
 
 void backOutBranches(const Conversation& conversation) {
   Core& core = conversation.core;
+  std::lock_guard lock(core.queues.mutex);
   std::erase_if(core.branches, [&](auto& named) {
     Branch& branch = *named.second;
-    bool lost = branch.startedBy == &conversation && !branch.prepared;
-    if (lost) core.queues.backOut(branch.unitOfWork);
-    return lost;
+    if (branch.members.erase(&conversation) == 0 || branch.prepared) return false;
+    branch.rollbackOnly = true;
+    if (branch.members.empty()) core.queues.backOut(branch.unitOfWork);
+    return branch.members.empty();
   });
 }
 
@@ -124,7 +126,7 @@ void closeHandle(Conversation& conversation, std::int32_t number, bool deleting)
   core.journal.count(&Counters::handles, -1);
 }
 
-void endConversation(Conversation& conversation, bool disconnected) {
+void endApplication(Conversation& conversation, bool disconnected) {
   Core& core = conversation.core;
   stopWaiting(conversation);
   {
@@ -134,13 +136,18 @@ void endConversation(Conversation& conversation, bool disconnected) {
     } else {
       core.queues.backOut(conversation.unitOfWork);
     }
-    backOutBranches(conversation);
   }
   while (!conversation.handles.empty()) closeHandle(conversation, conversation.handles.begin()->first, false);
+}
+
+void endConversation(Conversation& conversation, bool disconnected) {
+  Core& core = conversation.core;
+  endApplication(conversation, disconnected);
+  backOutBranches(conversation);
   if (!conversation.connected) return;
   conversation.connected = false;
   core.journal.count(&Counters::connections, -1);
-  if (!disconnected) core.journal.count(&Counters::lost, 1);
+  if (!disconnected && !conversation.closedForXa) core.journal.count(&Counters::lost, 1);
 }
 
 UnitOfWork* currentUnitOfWork(Conversation& conversation) {
@@ -165,7 +172,8 @@ void stopWaiting(Conversation& conversation) {
 std::size_t segmentSizeOf(const Conversation& conversation, const Fault& fault) {
   std::size_t segmentSize = conversation.agreed.maxSegmentSize;
   if (fault.segmentSize != 0) segmentSize = std::min(segmentSize, fault.segmentSize);
-  return segmentSize - segmentSize % 4;  // no fill in the middle of a flow
+  if (conversation.socket.isShared()) segmentSize -= segmentSize % 4;  // no fill in the middle of a flow
+  return segmentSize;
 }
 
 ReplyWriter replyTo(const Conversation& conversation, std::uint8_t requestType, Result result,

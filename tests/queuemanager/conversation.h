@@ -22,9 +22,12 @@ struct Conversation;
 
 // A unit of work that a transaction manager controls. Once prepared it outlives the connection.
 struct Branch {
+  enum class Association { active, suspended, ended };
+
   UnitOfWork unitOfWork;
-  const Conversation* startedBy = nullptr;
+  std::map<const Conversation*, Association> members;  // who has started or joined it
   bool prepared = false;
+  bool rollbackOnly = false;
 };
 
 // What all conversations work on.
@@ -117,7 +120,10 @@ struct Conversation {
   std::map<std::int32_t, Handle> handles = {};
   std::int32_t lastHandle = 1000;
   UnitOfWork unitOfWork = {};
-  std::shared_ptr<Branch> branch = {};  // takes its place between the start and the end of a branch
+  std::shared_ptr<Branch> branch = {};      // takes its place between the start and the end of a branch
+  bool openForXa = false;                   // then it outlasts the application's disconnect
+  bool closedForXa = false;                 // then it may end without one
+  std::optional<std::string> scanned = {};  // the last branch that an open recovery scan has given
   std::optional<WaitingGet> waitingGet = {};
   AsynchronousPuts asynchronousPuts = {};
   Consumption consumption = {};
@@ -143,6 +149,8 @@ void closeHandle(Conversation& conversation, std::int32_t handle, bool deleting)
 UnitOfWork* currentUnitOfWork(Conversation& conversation);
 
 bool isSyncpoint(const Core& core, std::int32_t getOptions, const Message& message);
+// What the application had open or under way on its own ends. The transaction manager's branches stay.
+void endApplication(Conversation& conversation, bool disconnected);
 
 void stopWaiting(Conversation& conversation);
 

@@ -73,7 +73,12 @@ enum SubscribeOption : std::int32_t {
   SubscribeKeepEmptyCorrelationId = 0x400000,
 };
 
-enum ObjectType : std::int32_t { ObjectQueue = 1, ObjectQueueManager = 5, ObjectTopic = 8 };
+enum ObjectType : std::int32_t {
+  ObjectQueue = 1,
+  ObjectNamelist = 2,
+  ObjectQueueManager = 5,
+  ObjectTopic = 8
+};
 
 constexpr Result Done{0, 0};
 constexpr Result warning(std::int32_t reason) {

@@ -84,6 +84,7 @@ Target resolveObject(Core& core, ObjectParts& object) {
   ObjectDescriptor& descriptor = object.descriptor;
   Target target;
   switch (descriptor.objectType) {
+    case ObjectNamelist:  // a queue with the attributes of one stands for it
     case ObjectQueue:
       target.result = object.objects.empty()
                           ? resolveQueue(core, textOf(descriptor.objectName), target.queues)

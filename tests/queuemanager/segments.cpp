@@ -14,11 +14,13 @@ std::span<const std::uint8_t> FlowReader::bytes(std::size_t length) {
   return taken;
 }
 
-// Fill is counted from the start of the segment, and a segment that is full ends without it.
+// Fill is counted from the start of the segment, and a segment that is full ends without it. An empty text
+// has none.
 std::string FlowReader::text(const StringDescriptor& text, std::size_t structure) {
   expect(text.pointer == 0, "a string descriptor holds an address");
   expect(text.length >= 0, "a text has a negative length");
-  expect(text.length == 0 || !flow_.cuts.empty() || structure + static_cast<std::size_t>(text.offset) == at_,
+  if (text.length == 0) return {};
+  expect(!flow_.cuts.empty() || structure + static_cast<std::size_t>(text.offset) == at_,
          "a text does not lie at the offset that its descriptor gives");
   auto taken = bytes(static_cast<std::size_t>(text.length));
   std::string value(taken.begin(), taken.end());
@@ -86,6 +88,7 @@ void ReplyWriter::bytes(const void* data, std::size_t length) {
 }
 
 void ReplyWriter::text(std::string_view value) {
+  if (value.empty()) return;
   bytes(value.data(), value.size());
   out_.resize(out_.size() + std::min(fillAfter(out_.size() - starts_.back()), room()));
 }

@@ -108,12 +108,14 @@ Bytes connectApplication(Conversation& conversation, const Flow& request, const 
 
 Bytes disconnectApplication(Conversation& conversation, const Flow& request, const Fault&) {
   FlowReader(request).expectEnd();
-  endConversation(conversation, true);
+  (conversation.openForXa ? endApplication : endConversation)(conversation, true);
   return shortReply(conversation, request.type, Done);
 }
 
 Bytes endUnitOfWork(Conversation& conversation, const Flow& request, const Fault&) {
+  constexpr std::int32_t ReasonNotAllowedHere = 2012;
   FlowReader(request).expectEnd();
+  if (conversation.branch) throw VerbRefused{ReasonNotAllowedHere};
   std::lock_guard lock(conversation.core.queues.mutex);
   if (static_cast<Step>(request.type) == Step::commit) {
     conversation.core.queues.commit(conversation.unitOfWork);

@@ -171,18 +171,23 @@ TEST(Verbs, MakeDynamicQueuesThatGoWithTheirHandle) {
 }
 
 TEST(Verbs, KeepPreparedBranchesForAnotherConnection) {
-  constexpr std::int32_t Syncpoint = 0x2;
+  constexpr std::int32_t Syncpoint = 0x2, Success = 0x04000000, StartScan = 0x01000000;
+  const Bytes xaOpen = raw::segment(0xA3, 0x30, 46);
   raw::Running running;
   {
     raw::Session client(running.queueManager.port());
+    EXPECT_EQ(raw::number(client.exchange(transactionRequest(0xA1)), 32), -6) << "before xa_open";
+    client.exchange(xaOpen);
     EXPECT_EQ(raw::number(client.exchange(transactionRequest(0xA1)), 32), 0);
     client.exchange(raw::putRequest(client.open("Q", Output), "kept", Syncpoint));
-    for (std::uint8_t type : {0xA2, 0xA5})
-      EXPECT_EQ(raw::number(client.exchange(transactionRequest(type)), 32), 0);
+    EXPECT_EQ(raw::number(client.exchange(transactionRequest(0xA2, Success)), 32), 0);
+    EXPECT_EQ(raw::number(client.exchange(transactionRequest(0xA5)), 32), 0);
   }
   EXPECT_TRUE(running.queueManager.waitUntil([](const Counters& now) { return now.sockets == 0; }));
   raw::Session client(running.queueManager.port());
+  client.exchange(xaOpen);
   Bytes recover = raw::segment(0xA9, 0x30, 48);
+  raw::set(recover, 36, StartScan);
   raw::set(recover, 44, 10);
   Bytes reply = client.exchange(recover);
   EXPECT_EQ(raw::number(reply, 44), 1);

@@ -1,7 +1,9 @@
 #include "lib/remote/inbound_conversation.h"
 
 #include <pthread.h>
+#include <atomic>
 
+#include "lib/client/conversation/conversation_totals.h"
 #include "tests/comms/tcp/listening_conversation.h"
 
 namespace {
@@ -31,7 +33,9 @@ class InboundConversation : public ListeningConversation {
   ~InboundConversation() override { awaitResponders(); }
 
   static void awaitResponders() {
-    const auto count = [](void* threads, const kx::ThreadControlBlock&) { ++*static_cast<int*>(threads); };
+    const auto count = [](void* threads, const kx::ThreadControlBlock& thread) {
+      *static_cast<int*>(threads) += &thread != kx::xihQueryThreadEntry2() ? 1 : 0;
+    };
     for (int threads = 1; threads > 0;) {
       kx::sleepMilliseconds(1);
       threads = 0;
@@ -87,6 +91,35 @@ TEST_F(InboundConversation, EndsWithoutAThread) {
   EXPECT_EQ(0U, errorText().find("20009233 ")) << errorText();
   EXPECT_NE(std::string::npos, errorText().find("[TCP/IP Responder]"));
   EXPECT_EQ("", partner.receive(1));
+}
+
+TEST_F(InboundConversation, HasItsListenersMarksAndLeavesTheTransportToTheProcess) {
+  static std::atomic<bool> listens;
+  static std::uint32_t flags;
+  kx::registerResponderStep([](kx::Work* responder, const char*, kx::CONV* accepted) {
+    flags = responder->Flags;
+    listens.wait(true);
+    return kx::cccFreeMem(responder, accepted, kx::sessionEndFreeOptions);
+  });
+  listens = true;
+  work.Flags |= kx::workListenerOption | kx::workKeepsAlternatePool;
+  kx::xcsInitialize(kx::initialiseThread, 0, 0, "", &config.AlternatePool);
+  ASSERT_EQ(0, respond());
+  const auto conversations = [] {
+    const std::lock_guard hold(kx::ConversationCountMutex);
+    return kx::conversationTotals.ConversationCount;
+  };
+  while (conversations() < 2) kx::sleepMilliseconds(1);
+  endListening();
+  kx::cccFreeMem(&work, std::exchange(conversation, nullptr), kx::sessionEndFreeOptions);
+  listens = false;
+  listens.notify_one();
+  awaitResponders();
+
+  EXPECT_EQ(0, conversations());
+  EXPECT_NE(nullptr, kx::conversationTotals.TransportEndHook);
+  EXPECT_NE(0U, flags & kx::workListenerOption);
+  EXPECT_NE(0U, flags & kx::workKeepsAlternatePool);
 }
 
 }  // namespace

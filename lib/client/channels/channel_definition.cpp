@@ -35,13 +35,19 @@ struct ExitFields {
   std::string_view singleUserData;
 };
 
+// User data may be any bytes. Blanks at their end come back when they fill their field again.
+std::string_view fieldBytes(const char* field, std::size_t size) {
+  const std::string_view bytes(field, size);
+  return bytes.substr(0, bytes.find_last_not_of(' ') + 1);
+}
+
 // The exits of the arrays, or the single one where these hold none.
 std::vector<ChannelExit> exitsIn(const KXCD& cd, const ExitFields& fields) {
   std::vector<ChannelExit> exits;
   if (fields.count == 0) addExit(&exits, fields.singleName, fields.singleUserData);
   for (std::int32_t i = 0; i < fields.count; ++i) {
     addExit(&exits, fieldText(fields.names + i * cd.ExitNameLength, cd.ExitNameLength),
-            fieldText(fields.userData + i * cd.ExitDataLength, cd.ExitDataLength));
+            fieldBytes(fields.userData + i * cd.ExitDataLength, cd.ExitDataLength));
   }
   return exits;
 }
@@ -51,9 +57,9 @@ ChannelExits rcdPackExitLists(const KXCD& cd) {
       exitsIn(cd, {cd.MsgExitsDefined, cd.MsgExitPtr, cd.MsgUserDataPtr, fieldText(cd.MsgExit),
                    fieldText(cd.MsgUserData)}),
       exitsIn(cd, {cd.SendExitsDefined, cd.SendExitPtr, cd.SendUserDataPtr, fieldText(cd.SendExit),
-                   fieldText(cd.SendUserData)}),
+                   fieldBytes(cd.SendUserData, KX_EXIT_DATA_LENGTH)}),
       exitsIn(cd, {cd.ReceiveExitsDefined, cd.ReceiveExitPtr, cd.ReceiveUserDataPtr,
-                   fieldText(cd.ReceiveExit), fieldText(cd.ReceiveUserData)}),
+                   fieldText(cd.ReceiveExit), fieldBytes(cd.ReceiveUserData, KX_EXIT_DATA_LENGTH)}),
   };
 }
 
@@ -105,6 +111,7 @@ std::int32_t copyChannelDefinition(Work* work, const KXCD& given, std::unique_pt
   cd = wholeCopy(given, cd);
   cd.Version = KXCD_LAST_VERSION;
   cd.StrucLength = sizeof(KXCD);
+  if (given.Version < 2) std::ranges::copy(cd.ShortConnectionName, cd.ConnectionName);
   if (given.Version < 10) cd.DefReconnect = defaultReconnectOf(work);
   if (const auto result = rcdCheckChannelDef(work, &cd); result != rcOk) return result;
 

@@ -1,5 +1,7 @@
 #include "lib/client/channels/channel_table.h"
 
+#include <algorithm>
+#include <cstring>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -28,9 +30,17 @@ constexpr ResultCode notATable = resultCode(0x20009555);
 
 // ---- Where the table is ----
 
-// A table that is a URL can only be read.
-std::string usableDirectory(std::string directory, TableUse use, const char* origin) {
-  if (use == TableUse::read || !isUrl(directory)) return directory;
+struct TableRequest {
+  TableUse use;
+  const char* source;
+  const TableOwner& owner;
+
+  // A table that is a URL can only be read, and is never a queue manager's own file.
+  bool takesUrl() const { return use == TableUse::read && source != nullptr; }
+};
+
+std::string usableDirectory(std::string directory, const TableRequest& request, const char* origin) {
+  if (request.takesUrl() || !isUrl(directory)) return directory;
   xtr_parms("%s '%s' is ignored (NOCURL)", origin, withoutUser(directory).c_str());
   return {};
 }
@@ -41,26 +51,42 @@ std::string configured(const Work* work, const char* ConfigurationBlock::*field)
   return work->Configuration.Read != 0 && text != nullptr ? text : "";
 }
 
-ResultCode directoryOfTable(const Work* work, TableUse use, std::string* directory) {
-  *directory = usableDirectory(configured(work, &ConfigurationBlock::ChannelDefinitionDirectory), use,
-                               "ChannelDefinitionDirectory");
-  if (directory->empty()) {
-    *directory = usableDirectory(environmentPath("KXCHLLIB").value_or(""), use, "KXCHLLIB");
-  }
-  if (!directory->empty()) {
-    xtr_parms("Using ChannelDefinitionDirectory / KXCHLLIB value of %s", withoutUser(*directory).c_str());
-    return rcOk;
-  }
+ResultCode dataDirectoryOf(const TableRequest& request, std::string* directory) {
+  const bool ofInstallation = request.source != nullptr && !request.owner.IsOwnQueueManager;
   char path[260];
   std::int32_t length = sizeof path;
-  const ResultCode result = xcsQueryValue(valueDataDirectory, path, &length);
-  if (result != rcOk) return result;
+  const int value = ofInstallation ? valueDataDirectory : valueQueueManagerDirectory;
+  if (const ResultCode result = xcsQueryValue(value, path, &length); result != rcOk) return result;
   *directory = path;
-  xtr_parms("Using path to channel table file of %s", path);
+  const char* name = request.owner.QMgrName;
+  if (ofInstallation && name != nullptr) {
+    // Names of queue managers may hold slashes and dots. They must not lead to another directory.
+    std::string folder(fieldText(name, strnlen(name, KX_OBJECT_NAME_LENGTH)));
+    std::ranges::replace(folder, '/', '_');
+    directory->append("/qmgrs/").append(folder == ".." ? "__" : folder);
+  }
+  if (!ofInstallation || name != nullptr) directory->append("/@ipcc");
+  xtr_parms("Using path to channel table file of %s", directory->c_str());
   return rcOk;
 }
 
-std::string nameOfTable(const Work* work) {
+ResultCode directoryOfTable(const Work* work, const TableRequest& request, std::string* directory) {
+  *directory = usableDirectory(configured(work, &ConfigurationBlock::ChannelDefinitionDirectory), request,
+                               "ChannelDefinitionDirectory");
+  if (directory->empty()) {
+    *directory = usableDirectory(environmentPath("KXCHLLIB").value_or(""), request, "KXCHLLIB");
+  }
+  if (directory->empty() || request.source == nullptr) return dataDirectoryOf(request, directory);
+  xtr_parms("Using ChannelDefinitionDirectory / KXCHLLIB value of %s", withoutUser(*directory).c_str());
+  return rcOk;
+}
+
+std::string nameOfTable(const Work* work, const TableRequest& request) {
+  if (request.source == nullptr) {
+    constexpr const char* ownFile = "ZVTRFCDA.DAT";
+    xtr_parms("Using default channel file of %s", ownFile);
+    return ownFile;
+  }
   std::string name = configured(work, &ConfigurationBlock::ChannelDefinitionFile);
   if (name.empty()) name = environmentPath("KXCHLTAB").value_or("");
   if (!name.empty()) {
@@ -72,15 +98,15 @@ std::string nameOfTable(const Work* work) {
   return defaultName;
 }
 
-ResultCode locateTable(const Work* work, TableUse use, std::string* path) {
+ResultCode locateTable(const Work* work, const TableRequest& request, std::string* path) {
   const auto url = environmentPath("KXCCDTURL");
-  if (url && use == TableUse::read && work->Configuration.Read != 0) {
+  if (url && request.use == TableUse::read && work->Configuration.Read != 0) {
     xtr_parms("Using KXCCDTURL specified channel table of %s", withoutUser(*url).c_str());
     *path = *url;
     return rcOk;
   }
-  const ResultCode result = directoryOfTable(work, use, path);
-  *path += "/" + nameOfTable(work);
+  const ResultCode result = directoryOfTable(work, request, path);
+  *path += "/" + nameOfTable(work, request);
   return result;
 }
 
@@ -91,11 +117,11 @@ ResultCode reportTable(Work* work, ResultCode message, std::int32_t code, const 
 }
 
 // Clients without a table file may find their definitions in a directory service.
-bool openDirectory(Work* work, TableUse use, const char* source, ChannelTable* table) {
+bool openDirectory(Work* work, const TableRequest& request, ChannelTable* table) {
   const DirectoryChannelDefinitions& directory = directoryChannelDefinitions();
   if (directory.available() != 0) return false;
-  const std::int32_t mode = use == TableUse::read ? 1 : 2;
-  if (directory.open(mode, nullptr, source, &table->DirectoryHandle, work) != 0) {
+  const std::int32_t mode = request.use == TableUse::read ? 1 : 2;
+  if (directory.open(mode, request.owner.QMgrName, request.source, &table->DirectoryHandle, work) != 0) {
     directory.terminate();
     return false;
   }
@@ -103,8 +129,8 @@ bool openDirectory(Work* work, TableUse use, const char* source, ChannelTable* t
   return true;
 }
 
-ResultCode openSource(Work* work, TableUse use, const char* source, ChannelTable* table) {
-  const std::string_view wanted = source;
+ResultCode openSource(Work* work, const TableRequest& request, ChannelTable* table) {
+  const std::string_view wanted = request.source != nullptr ? request.source : "*";
   if (wanted == "!" && isServerConnectionGiven(work)) {
     xtr_parms("ServerConnectionParms / KXSERVER value found");
     xtr_parms("Skipping opening chltab");
@@ -113,12 +139,14 @@ ResultCode openSource(Work* work, TableUse use, const char* source, ChannelTable
   if (wanted != "!" && wanted != "*") {
     xtr_parms("Opening explicit ChannelFile of %s", withoutUser(wanted).c_str());
     table->Origin.Name = wanted;
-  } else if (const auto result = locateTable(work, use, &table->Origin.Name); result != rcOk) {
+  } else if (const auto result = locateTable(work, request, &table->Origin.Name); result != rcOk) {
     return rrxError2(&work->Error, result);
   }
 
+  const bool isOwnFile = request.source == nullptr;
   const std::int32_t code =
-      rfiOpenFile(table->Origin.Name, use, work->Configuration.CCDTUrlWarnInterval, &table->File);
+      rfiOpenFile(table->Origin.Name, request.use, work->Configuration.CCDTUrlWarnInterval, &table->File,
+                  {.ignored = isOwnFile, .quiet = isOwnFile});
   switch (code) {
     case 0:
       table->Origin.FetchedByUrl = table->File->fetched;
@@ -127,8 +155,7 @@ ResultCode openSource(Work* work, TableUse use, const char* source, ChannelTable
       return rcOk;
     case tableNotATable: return reportTable(work, notATable, code, *table);
     case tableMissing:
-      return openDirectory(work, use, source, table) ? rcOk
-                                                     : reportTable(work, noTableAnywhere, code, *table);
+      return openDirectory(work, request, table) ? rcOk : reportTable(work, noTableAnywhere, code, *table);
     default: return reportTable(work, tableFailed, code, *table);
   }
 }
@@ -178,10 +205,11 @@ class DirectoryRecord {
 
 }  // namespace
 
-std::int32_t rcdOpenChannelTable(Work* work, TableUse use, const char* source, ChannelTable** table) {
+std::int32_t rcdOpenChannelTable(Work* work, TableUse use, const char* source, ChannelTable** table,
+                                 const TableOwner& owner) {
   FunctionTrace trace(componentClient, functionOpenChannelTable);
   auto opened = std::make_unique<ChannelTable>();
-  const ResultCode result = openSource(work, use, source, opened.get());
+  const ResultCode result = openSource(work, {use, source, owner}, opened.get());
   *table = result == rcOk ? opened.release() : nullptr;
   return trace.result(result);
 }

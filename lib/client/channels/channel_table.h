@@ -38,9 +38,17 @@ struct ChannelTable {
   std::int32_t ConnNameIndex = 0;  // address of the single definition that was read last
 };
 
+// Whose table is meant, where no directory is named. Without either it is the installation's.
+struct TableOwner {
+  const char* QMgrName = nullptr;  // the table that this queue manager keeps for its clients
+  bool IsOwnQueueManager = false;  // that of the queue manager which the process belongs to
+};
+
 // "!" is the single definition of KXSERVER or the configuration if there is one, else the table; "*" is
-// always the table that the environment and the configuration name; anything else is its path or URL.
-std::int32_t rcdOpenChannelTable(Work* work, TableUse use, const char* source, ChannelTable** table);
+// always the table that the environment and the configuration name; anything else is its path or URL. Null is
+// the file of the queue manager's own definitions.
+std::int32_t rcdOpenChannelTable(Work* work, TableUse use, const char* source, ChannelTable** table,
+                                 const TableOwner& owner = {});
 void rcdCloseChannelTable(Work* work, ChannelTable* table);
 
 // In the order of the channel names, from the first one after `afterName` (null: from the start).

@@ -231,6 +231,7 @@ ResultCode readParts(const Work* work, const RecordParts& parts, ChannelDefiniti
                                    std::min(userIdLength, sizeof extension.LongMCAUserId));
   definition->Reserved = extension.Reserved;
   definition->ExtensionFlags = extension.ExtensionFlags;
+  definition->ExtensionName = fieldText(extension.ExtensionName);
   definition->AlterationTime = extension.AlterationTime;
   deriveFields(work, parts.version, definition);
   settleOwnedFields(definition);
@@ -253,7 +254,7 @@ Extension extensionOf(const ChannelDefinition& definition, std::size_t exitLists
   Extension extension{};
   extension.Reserved = definition.Reserved;
   extension.ExitListsLength = static_cast<std::int32_t>(exitListsLength);
-  extension.ExtensionFlags = definition.ExtensionFlags & ~1;
+  extension.ExtensionFlags = definition.ExtensionFlags & ~extensionNamesCluster;
   std::ranges::fill(extension.ExtensionName, ' ');
   extension.AlterationTime = static_cast<std::uint32_t>(std::time(nullptr));
   definition.LongMCAUserId.copy(extension.LongMCAUserId, sizeof extension.LongMCAUserId);

@@ -24,7 +24,7 @@ constexpr ResultCode libraryUnusable = resultCode(0x20009190);
 constexpr ResultCode fetchFailed = resultCode(0x20009795);
 constexpr ResultCode fetchSlow = resultCode(0x10009796);
 
-constexpr long silenceLimit = 60;  // seconds, for the connection and between two bytes
+constexpr long silenceLimit = 60;  // seconds, for the connection, for an answer and between two bytes
 
 // ---- libcurl's interface, as far as it is used here ----
 
@@ -44,6 +44,7 @@ enum Option : int {
   optionFileTime = 69,
   optionConnectTimeout = 78,
   optionNoSignal = 99,
+  optionServerResponseTimeout = 112,
   optionProtocols = 181,
 };
 constexpr long protocolsAllowed = 1 /* http */ | 4 /* ftp */ | 1024 /* file */;
@@ -108,6 +109,7 @@ TransferHandle startTransfer(const std::string& url) {
   curl.easySetopt(transfer.get(), optionProtocols, protocolsAllowed);
   curl.easySetopt(transfer.get(), optionNoSignal, 1L);
   curl.easySetopt(transfer.get(), optionConnectTimeout, silenceLimit);
+  curl.easySetopt(transfer.get(), optionServerResponseTimeout, silenceLimit);
   curl.easySetopt(transfer.get(), optionLowSpeedLimit, 1L);
   curl.easySetopt(transfer.get(), optionLowSpeedTime, silenceLimit);
   return transfer;
@@ -152,7 +154,7 @@ void reportFailedFetch(const std::string& url, const TransferHandle& transfer, i
 
 }  // namespace
 
-std::int32_t fetchTable(const std::string& url, std::int32_t warnInterval, rfiFILE* file) {
+std::int32_t fetchTable(const std::string& url, std::int32_t warnInterval, bool quiet, rfiFILE* file) {
   FunctionTrace trace(componentClient, functionFetchTable);
   if (!loadCurl()) return trace.result(libraryUnusable);
   const TransferHandle transfer = startTransfer(url);
@@ -168,7 +170,7 @@ std::int32_t fetchTable(const std::string& url, std::int32_t warnInterval, rfiFI
   const int code = curl.easyPerform(transfer.get());
   reportSlowFetch(url, started, warnInterval);
   if (code != 0) {
-    reportFailedFetch(url, transfer, code);
+    if (!quiet) reportFailedFetch(url, transfer, code);
     return trace.result(fetchFailed);
   }
   if (file->content.size() <= tableMagic.size() || !file->content.starts_with(tableMagic)) {

@@ -8,7 +8,7 @@ namespace kx {
 
 struct rfiFILE;
 
-std::int32_t fetchTable(const std::string& url, std::int32_t warnInterval, rfiFILE* file);
+std::int32_t fetchTable(const std::string& url, std::int32_t warnInterval, bool quiet, rfiFILE* file);
 
 // When the table at the URL was changed last, in seconds since 1970-01-01: -1 when the server does not say, 0
 // when it cannot be asked. Works once a table was fetched.

@@ -278,13 +278,13 @@ bool isUrl(std::string_view name) {
 }
 
 std::int32_t rfiOpenFile(const std::string& name, TableUse use, std::int32_t warnInterval,
-                         std::unique_ptr<rfiFILE>* file) {
+                         std::unique_ptr<rfiFILE>* file, UrlOptions urls) {
   FunctionTrace trace(componentClient, functionOpenFile);
   xtr_parms("KeySize=%d Filename='%s'", static_cast<int>(tableKeySize), withoutUser(name).c_str());
   auto opened = std::make_unique<rfiFILE>();
-  const bool remote = use == TableUse::read && isUrl(name);
-  const std::int32_t code =
-      remote ? fetchTable(name, warnInterval, opened.get()) : openLocalFile(name, use, opened.get());
+  const bool remote = use == TableUse::read && !urls.ignored && isUrl(name);
+  const std::int32_t code = remote ? fetchTable(name, warnInterval, urls.quiet, opened.get())
+                                   : openLocalFile(name, use, opened.get());
   if (code == 0) *file = std::move(opened);
   return trace.result(code);
 }

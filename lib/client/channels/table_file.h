@@ -80,10 +80,15 @@ struct rfiFILE {
 // The key that a record or a name begins with; a shorter text is filled up with blanks.
 TableKey tableKey(std::string_view text);
 
+struct UrlOptions {
+  bool ignored = false;  // every name is that of a local file
+  bool quiet = false;    // a download that fails is not reported
+};
+
 // Opens a table; a URL is fetched, unless for update. A download that takes longer than `warnInterval`
 // seconds is reported when that is above 0.
 std::int32_t rfiOpenFile(const std::string& name, TableUse use, std::int32_t warnInterval,
-                         std::unique_ptr<rfiFILE>* file);
+                         std::unique_ptr<rfiFILE>* file, UrlOptions urls = {});
 
 // Special records, whose keys begin with "{", are found only when asked for.
 enum class RecordChoice { withKey, afterKey, specialWithKey };

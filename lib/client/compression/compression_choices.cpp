@@ -3,6 +3,7 @@
 #include "lib/client/compression/segment_compression.h"
 #include "lib/client/records/channel_definition_record.h"
 #include "lib/client/records/session_record.h"
+#include "platform/channel/thread_work_area.h"
 
 namespace kx {
 
@@ -13,6 +14,17 @@ void rcmSettleChoices(RSES* session) {
   const CompressionSlot choices{static_cast<std::uint8_t>(cd.HdrCompList[0]),
                                 static_cast<std::uint8_t>(cd.MsgCompList[0])};
   std::ranges::fill(session->Compression, choices);
+  session->AgreedMessageCode = choices.MessageCode;
+}
+
+void rcmTakeChoices(const Work* work, RSES* session, const KXCD& definition) {
+  CompressionSlot& slot = session->Compression[(work->Flags & workCompressionSlot) != 0 ? 1 : 0];
+  const auto header = static_cast<std::uint8_t>(std::max(definition.HdrCompList[0], KXCOMPRESS_NONE));
+  const auto message = static_cast<std::uint8_t>(std::max(definition.MsgCompList[0], KXCOMPRESS_NONE));
+  if (header == slot.HeaderCode && message == slot.MessageCode) return;
+  xcsCreateThreadMutexSemX(&session->CompressionLock, 0, 0);
+  const MutexHold hold(session->CompressionLock);
+  slot = {header, message};
 }
 
 void clearCompressionLists(ChannelDefinition* definition) {

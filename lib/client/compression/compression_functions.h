@@ -8,7 +8,7 @@
 namespace kx {
 
 enum CompressionFunction : int {
-  compressionCompressSegment = 601,
+  compressionCompressSegment = 591,
   compressionDecompressSegment,
   compressionRleEncode,
   compressionRleDecode,

@@ -56,7 +56,9 @@ bool isOnReceiveThread(const RSES& session) {
 }  // namespace
 
 CompressionTurn::CompressionTurn(Work* work)
-    : hold_(lockOf(work->pSess)), choices_(&work->pSess->Compression[directionOf(work)]) {
+    : hold_(lockOf(work->pSess)),
+      choices_(&work->pSess->Compression[directionOf(work)]),
+      agreedMessageCode_(work->pSess->AgreedMessageCode) {
   RSES* session = work->pSess;
   state_ = hold_.result() == rcOk ? stateOf(session) : nullptr;
   if (state_ != nullptr) {
@@ -68,6 +70,10 @@ CompressionTurn::CompressionTurn(Work* work)
     if (staging_->data != nullptr) return;
   }
   result_ = rrxError2(&work->Error, channelNoStorage);
+}
+
+std::uint8_t CompressionTurn::partnersMessageCode() const {
+  return choices_->MessageCode != KXCOMPRESS_NONE ? choices_->MessageCode : agreedMessageCode_;
 }
 
 void freeCompression(RSES* session) {

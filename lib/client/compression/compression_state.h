@@ -38,12 +38,14 @@ class CompressionTurn {
   CompressionState& state() const { return *state_; }
   const StagingBuffer& staging() const { return *staging_; }
   const CompressionSlot& choices() const { return *choices_; }
+  std::uint8_t partnersMessageCode() const;
 
  private:
   MutexHold hold_;
   CompressionState* state_ = nullptr;
   StagingBuffer* staging_ = nullptr;
   const CompressionSlot* choices_;
+  std::uint8_t agreedMessageCode_;
   ResultCode result_ = rcOk;
 };
 

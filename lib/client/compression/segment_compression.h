@@ -1,6 +1,7 @@
 // Compression of segments, by what the initial data agreed.
 #pragma once
 
+#include <kxclient/kxi.h>
 #include <cstdint>
 
 namespace kx {
@@ -18,6 +19,8 @@ void freeCompression(RSES* session);
 
 // After every proposal: the first entry of each list of the definition is the session's choice.
 void rcmSettleChoices(RSES* session);
+// The same for the thread's direction alone, from a definition that exits may have changed.
+void rcmTakeChoices(const Work* work, RSES* session, const KXCD& definition);
 void clearCompressionLists(ChannelDefinition* definition);
 
 }  // namespace kx

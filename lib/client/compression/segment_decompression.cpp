@@ -85,7 +85,7 @@ ResultCode decodeMessage(Decoding* segment, std::size_t from) {
   }
   const char* message = segment->received + from;
   std::size_t decoded = segment->room();
-  const std::uint8_t choice = segment->turn.choices().MessageCode;
+  const std::uint8_t choice = segment->turn.partnersMessageCode();
   int code = 0;
   switch (choice) {
     case KXCOMPRESS_RLE: code = rcmRLEDecode(message, segment->end(), length, &decoded); break;
@@ -158,7 +158,7 @@ ResultCode decompress(Work* work, char** data, std::uint32_t* length) {
   const bool isMessageCoded = (tsh.Flags2 & flowDataCompressed) != 0;
   session.StatusEntry->Compression.noteCodes(
       (tsh.Flags2 & flowHeaderCompressed) != 0 ? KXCOMPRESS_SYSTEM : KXCOMPRESS_NONE,
-      isMessageCoded ? turn.choices().MessageCode : KXCOMPRESS_NONE);
+      isMessageCoded ? turn.partnersMessageCode() : KXCOMPRESS_NONE);
   xtr_parms("Transmission length increase from %u to %zu bytes", *length, segment.used);
   sample.end(segment.used, *length);
   *data = turn.staging().data;

@@ -102,7 +102,7 @@ ResultCode browseQueueManagerFile(const char* qmName, RERR* error, std::string* 
 
 ResultCode cprBrowseStanza(Work* work, const char* qmName, RERR* error, std::string* fileName,
                            const char* stanzaName, StanzaHandler handler, void* context) {
-  if ((work->Flags & workClientThread) == 0) {
+  if (!readsClientConfig(work)) {
     return browseQueueManagerFile(qmName, error, fileName, stanzaName, handler, context);
   }
   return browseClientFile(fileName, stanzaName, handler, context);

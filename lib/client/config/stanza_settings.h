@@ -31,7 +31,7 @@ struct cprBrowseContext {
 
 // Only a work area of the client takes the settings that are the client's alone.
 inline bool isClient(const cprBrowseContext& context) {
-  return (context.work->Flags & workClientThread) != 0;
+  return readsClientConfig(context.work);
 }
 
 enum class Setting {

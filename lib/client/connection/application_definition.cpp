@@ -25,8 +25,10 @@ std::int32_t rccvTraceChannelDef(Work* work, const KXCD& given) {
 }
 
 std::int32_t rccvCopyChannelDef(Work* work, const KXCD& given, std::unique_ptr<ChannelDefinition>* copy) {
-  const std::int32_t result = rccvTraceChannelDef(work, given);
-  return result != 0 ? result : copyChannelDefinition(work, given, copy);
+  std::int32_t result = rccvTraceChannelDef(work, given);
+  if (result == 0) result = copyChannelDefinition(work, given, copy);
+  if (result == 0) xtr_parms("KXCDChanDefLength=%d", (*copy)->Cd.StrucLength);
+  return result;
 }
 
 }  // namespace kx

@@ -79,9 +79,11 @@ rcafCHANNELENTRY* rcafFindSpecificChannel(const rcafCHANNELLIST& list, const cha
       if (fieldText(candidate->Definition.Cd.ChannelName) != wanted) continue;
       xtr_parms("Specific channel found in %s list",
                 candidates == &list.Weighted ? "weighted" : "alphabetical");
+      xtr_parms("pChannelEntry: %p", static_cast<void*>(candidate));
       return candidate;
     }
   }
+  xtr_parms("pChannelEntry: %p", static_cast<void*>(nullptr));
   return nullptr;
 }
 

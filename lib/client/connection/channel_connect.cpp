@@ -105,7 +105,7 @@ bool openConversation(Attempt& attempt) {
   }
   if (connection->pSess->Conversation != nullptr) return true;
   if (!openSocket(attempt)) return false;
-  offerSocket(attempt.work, connection, &turn);
+  offerSocket(attempt.work, connection);
   return true;
 }
 

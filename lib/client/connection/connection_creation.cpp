@@ -8,6 +8,7 @@
 #include "lib/client/connection/connections.h"
 #include "lib/client/connection/conversation_classes.h"
 #include "lib/client/connection/start_mutex.h"
+#include "lib/client/connection/transaction_model.h"
 #include "lib/client/consume/consume.h"
 #include "lib/client/reconnect/reconnect.h"
 #include "lib/client/records/conversation_results.h"
@@ -79,6 +80,7 @@ void startAfresh(Work* work, RKXC* connection, std::uint32_t connectOptions) {
   rccReleaseSessionLocked(work, connection);
   rcafReleaseConvClass(connection);
   rccFreeObjectHandles(work, connection);
+  forgetTransactionManager(connection);
   connection->Flags &= connClientConversion;
   connection->ConnectOptions = connectOptions;
   connection->ReconnectStatus = 0;
@@ -106,7 +108,7 @@ RKXC* useAgain(Work* work, RKXC* connection, std::uint32_t connectOptions, bool 
   } else if ((flags & connEstablished) != 0) {
     *compCode = KXCC_WARNING;
     *reason = KXRC_ALREADY_CONNECTED;
-  } else {
+  } else if (!transactionOpen) {
     connection->Flags |= connEstablished;
     rccFreeObjectHandles(work, connection);
   }

@@ -5,6 +5,7 @@
 #include "lib/client/connection/connection_storage.h"
 #include "lib/client/connection/connections.h"
 #include "lib/client/connection/conversation_classes.h"
+#include "lib/client/connection/transaction_model.h"
 #include "lib/client/consume/consume.h"
 #include "lib/client/reconnect/reconnect.h"
 #include "lib/client/records/object_handles.h"
@@ -41,6 +42,7 @@ void rccDeleteConnection(Work* work, RKXC* connection) {
   rccReleaseFailedSession(work, connection);
   rccReleaseSessionLocked(work, connection);
   rcafReleaseConvClass(connection);
+  forgetTransactionManager(connection);
   if (isThreadBound(connection->Hconn)) leaveThread(work, connection);
   rccFreeObjectHandles(work, connection);
   if (connection->FailedReopen != nullptr) {

@@ -112,8 +112,15 @@ class MutexesTaken {
 std::int32_t heldByAnotherThread(RKXC* connection) {
   if ((connection->ConnectOptions & KXCNO_HANDLE_SHARE_NO_BLOCK) != 0) return KXRC_CALL_IN_PROGRESS;
   constexpr int everyOtherThread = 0;
+  const Work* owner = connection->Owner;
+  const CallHistory& history = connection->History;
   xcsFFSTFn({"connection_lock", __LINE__}, componentClient, connectionLock, 1, rcNotOwner,
-            {.number = {KXRC_CONNECTION_HANDLE_INVALID}}, {{"Connection", connection, sizeof *connection}});
+            {.number = {KXRC_CONNECTION_HANDLE_INVALID}},
+            {{"Connection", connection, sizeof *connection},
+             {"Call history", history.Words.get(),
+              (history.Size + longestHistoryEntry - 1) * sizeof history.Words[0]},
+             // Without its configuration, which holds secrets.
+             {"Owning work structure", owner, owner != nullptr ? offsetof(Work, Configuration) : 0}});
   xcsImpersonateThreadAndFFST(componentClient, connectionLock, 2, 2, everyOtherThread, 0);
   return KXRC_CONNECTION_HANDLE_INVALID;
 }

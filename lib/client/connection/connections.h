@@ -23,6 +23,9 @@ void rccDeleteIdleConnection(Work* work, RKXC* connection);
 
 // Connections of the calling thread. Found ones come back also with completion code 2; they are not held.
 RKXC* rccFindXaConnection(Work* work, std::int32_t rmid, std::int32_t* compCode, std::int32_t* reason);
+// Holds one that the transaction manager may use, until rccReleaseConnection. False when another thread was
+// faster.
+bool rccHoldXaConnection(Work* work, RKXC* connection);
 RKXC* rccFindTaskConnection(Work* work, std::int32_t* compCode, std::int32_t* reason);
 
 }  // namespace kx

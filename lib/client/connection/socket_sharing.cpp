@@ -16,7 +16,9 @@
 namespace kx {
 namespace {
 
-constinit std::mutex sharingMutex;  // guards what follows it
+constinit std::mutex sharingMutex;
+
+constinit std::mutex configurationMutex;  // guards what follows it, and is never held over a wait
 ConfigurationBlock openersConfiguration;
 
 // Milliseconds that a connect waits for another one to open a socket.
@@ -77,20 +79,25 @@ std::int32_t joinSharedSocket(Work* work, RKXC* connection, const ChannelDefinit
   rmsCopySessionAttrs(session, opener);
   session->PrimarySession = opener;
   if (result != 0) return result;
-  work->Configuration = openersConfiguration;
+  {
+    const std::lock_guard hold(configurationMutex);
+    work->Configuration = openersConfiguration;
+  }
   if (const std::int32_t failure = rexBuildExitLists(session->Definition, work)) return failure;
   if (const std::int32_t failure = rexInitChannelExits(session->Definition, work, false)) return failure;
   return checkExitSpace(work);
 }
 
-void offerSocket(Work* work, RKXC* connection, SharingTurn* turn) {
+void offerSocket(Work* work, RKXC* connection) {
   const RSES* session = connection->pSess;
   if (session->ConvPerSocket <= 1) connection->ConnectOptions &= ~KXCNO_ALL_CONVERSATIONS_SHARE;
   if (!hasOption(session->Conversation, convShared)) return;
   rmsCopySessionAttrs(session->PrimarySession, session);
+  {
+    const std::lock_guard hold(configurationMutex);
+    openersConfiguration = work->Configuration;
+  }
   ccxSetConvClass(work, session->Conversation, connection->ConvClassNumber);
-  if (!turn->owns_lock()) *turn = SharingTurn(sharingMutex);
-  openersConfiguration = work->Configuration;
 }
 
 }  // namespace kx

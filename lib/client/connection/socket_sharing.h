@@ -19,6 +19,6 @@ std::int32_t joinSharedSocket(Work* work, RKXC* connection, const ChannelDefinit
                               SharingTurn* turn);
 
 // Lets others join the socket that the connection's session has just opened, if its partner agreed to that.
-void offerSocket(Work* work, RKXC* connection, SharingTurn* turn);
+void offerSocket(Work* work, RKXC* connection);
 
 }  // namespace kx

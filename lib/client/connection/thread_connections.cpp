@@ -43,6 +43,13 @@ RKXC* rccFindXaConnection(Work* work, std::int32_t rmid, std::int32_t* compCode,
   return useConnection(work, connection, heldIsFine, compCode, reason);
 }
 
+bool rccHoldXaConnection(Work* work, RKXC* connection) {
+  if (!takeHold(work, connection)) return false;
+  noteConnection(work, connection);
+  work->pSess = connection->pSess;
+  return true;
+}
+
 RKXC* rccFindTaskConnection(Work* work, std::int32_t* compCode, std::int32_t* reason) {
   return useConnection(work, work->Thread->connectionChain, false, compCode, reason);
 }

@@ -181,6 +181,7 @@ std::int32_t rccvCopyAIRs(const KXAIR* first, std::int32_t count, TlsOptions* co
   record = first;
   for (std::int32_t i = 0; i < count; ++i, record = next(record)) copyRecord(*record, copy);
   xtr_parms("Output KXAIR array @ %p", static_cast<const void*>(copy->Records.data()));
+  for (const KXAIR& copied : copy->Records) traceRecord("Output KXAIR", copied);
   return 0;
 }
 

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <utility>
 
 #include "lib/client/records/connection_record.h"
 #include "platform/common/trace.h"
@@ -36,6 +37,14 @@ std::int32_t registerDynamically(RKXC* connection) {
 
 }  // namespace
 
+void forgetTransactionManager(RKXC* connection) {
+  connection->Flags &= ~connTransactionOpen;
+  connection->TransactionFlags &= ~(transactionXaModel | transactionXaOpenDone);
+  connection->Relay = nullptr;
+  connection->AxReg = connection->AxUnreg = nullptr;
+  if (connection->AxLibrary.library != nullptr) xcsUnloadFunction(std::exchange(connection->AxLibrary, {}));
+}
+
 void traceTransaction(const XID32& transaction) {
   if (!traceIsOn()) return;
   constexpr std::int32_t noTransaction = -1;
@@ -59,8 +68,8 @@ std::int32_t rcxaCheckTxnModel(RKXC* connection) {
     return 0;
   }
   xtr_parms("XAModel already set");
-  const bool dynamic = (connection->TransactionFlags & transactionDynamicRegistration) != 0;
-  if (!dynamic || connection->Relay == nullptr) {
+  const bool isOpen = (connection->TransactionFlags & transactionXaOpenDone) != 0;
+  if (!isOpen || connection->Relay == nullptr) {
     xtr_parms("XAER_PROTO: XAModel already set");
     return KXRC_SYNCPOINT_REFUSED;
   }

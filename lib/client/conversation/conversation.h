@@ -27,5 +27,6 @@ void cccSetReceiveTimeout(CONV* conversation, std::int32_t heartbeatInterval);
 // For a conversation that joins a socket or is about to end: where no heartbeats show that the partner is
 // there, it is not waited for without limit any more.
 void cccLimitWaits(CONV* conversation);
+void cccUnlimitWaits(CONV* conversation, std::int32_t heartbeatInterval);
 
 }  // namespace kx

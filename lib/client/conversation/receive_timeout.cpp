@@ -69,4 +69,9 @@ void cccLimitWaits(CONV* conversation) {
   if (primary == nullptr && conversation->RcvTimeout == 0) setTimeout(conversation, longestAnswerTime);
 }
 
+void cccUnlimitWaits(CONV* conversation, std::int32_t heartbeatInterval) {
+  sharedWord(conversation->LongestWait).store(0);
+  if (conversation->pPrimaryConv == nullptr) cccSetReceiveTimeout(conversation, heartbeatInterval);
+}
+
 }  // namespace kx

@@ -53,6 +53,8 @@ std::int32_t takeDefinition(ExitRun& run, const rexEXIT& exit) {
   if (!usable) return reportExitFailure(run, exit);
   changed->Reserved = definition->Reserved;
   changed->ExtensionFlags = definition->ExtensionFlags;
+  changed->ExtensionName = definition->ExtensionName;
+  changed->Clusters = definition->Clusters;
   changed->AlterationTime = definition->AlterationTime;
   *definition = std::move(*changed);
   return rexBuildExitLists(definition, work);

@@ -15,13 +15,14 @@ struct Work;
 constexpr std::int32_t securityExchangeComplete = 0x10809905;
 constexpr std::int32_t closedByExit = 0x20009536;
 constexpr std::int32_t exitNotLoaded = 0x20009535;
+constexpr std::int32_t definitionExitNotLoaded = 0x20009402;
 
 constexpr std::int32_t terminateAllExits = 0;
 constexpr std::int32_t terminateDataExits = 1;  // all but the security exit, which a socket may share
 
 // A session whose definition names no exits has no exit area, and nothing below is called for it on the road
 // of a verb.
-std::int32_t rexBuildExitLists(const ChannelDefinition* definition, Work* work);
+std::int32_t rexBuildExitLists(ChannelDefinition* definition, Work* work);
 std::int32_t rexInitChannelExits(ChannelDefinition* definition, Work* work, bool withSecurity);
 std::int32_t rexTermChannelExits(Work* work, std::int32_t which);
 // Every segment must have room for what the send exits reserve. Where it has not, they are disabled.
@@ -30,6 +31,10 @@ std::int32_t checkExitSpace(Work* work);
 void rexResetExitEntries(Work* work);
 // Sessions that share a socket also share the security exit.
 void rexShareSecurityExit(RSES* primary, RSES* session);
+// But each has a definition of its own for its exits, from the moment that all is agreed.
+std::int32_t rexKeepOwnDefinition(Work* work);
+// Before each verb of a session with exits, which may have chosen another compression.
+void rexRenewCompressionChoices(const Work* work, RSES* session);
 void freeExitArea(RSES* session);
 
 // Acts on a received SECURITY segment. 0 when another segment is expected.

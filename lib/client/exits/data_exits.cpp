@@ -82,7 +82,8 @@ std::int32_t takeAnswer(Chain& chain, rexEXIT& exit, const ExitData& returned) {
 
 void begin(Chain& chain) {
   ExitRun& run = chain.run;
-  const RSES& session = *run.work->pSess;
+  RSES& session = *run.work->pSess;
+  const std::lock_guard hold(session.Exits->DefinitionMutex);  // under which the choices are renewed
   const auto& compression = session.Compression[(run.work->Flags & workCompressionSlot) != 0 ? 1 : 0];
   run.parameters.HdrCompression = compression.HeaderCode;
   run.parameters.MsgCompression = compression.MessageCode;

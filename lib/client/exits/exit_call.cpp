@@ -2,10 +2,14 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <cstring>
 
 #include "lib/client/channels/channel_definition.h"
+#include "lib/client/compression/segment_compression.h"
+#include "lib/client/exits/channel_exits.h"
 #include "lib/client/exits/exit_times.h"
 #include "lib/client/records/channel_substate.h"
+#include "platform/channel/communications_trace_buffer.h"
 #include "platform/common/trace.h"
 
 namespace kx {
@@ -14,13 +18,22 @@ namespace {
 constexpr std::int32_t identityOfChannel = 2;
 constexpr std::uint8_t capabilityForExits = 0x01;  // the bit of RSES::CapabilityFlags1 that exits are told
 
+bool hasOwnDefinition(const RSES& session) {
+  return session.Exits != nullptr && session.Exits->OwnDefinition != nullptr;
+}
+
+// Also for the last calls, which come when the session has left its socket.
 bool sharesSocket(const RSES& session) {
-  return session.PrimarySession != nullptr;
+  return session.PrimarySession != nullptr || hasOwnDefinition(session);
 }
 
 ChannelDefinition* definitionOf(const RSES& session) {
-  const bool hasOwn = session.Exits != nullptr && session.Exits->OwnDefinition != nullptr;
-  return hasOwn ? session.Exits->OwnDefinition.get() : session.Definition;
+  return hasOwnDefinition(session) ? session.Exits->OwnDefinition.get() : session.Definition;
+}
+
+std::unique_lock<std::mutex> lockDefinition(const RSES& session) {
+  return session.Exits != nullptr ? std::unique_lock(session.Exits->DefinitionMutex)
+                                  : std::unique_lock<std::mutex>();
 }
 
 void fillPartner(const RSES& session, KXCXP* parameters) {
@@ -49,8 +62,10 @@ void prepare(ExitRun& run, const rexEXIT& exit) {
   parameters.ExitResponseFlags = 0;
   parameters.ExitSpace = exit.ExitSpace;
   if (run.kind.Name == nullptr) return;
-  std::ranges::copy(exit.Name, run.definition.Cd.*run.kind.Name);
-  std::ranges::copy(exit.UserData, run.definition.Cd.*run.kind.UserData);
+  for (KXCD* cd : {&run.definition.Cd, &run.unchanged.Cd}) {
+    std::ranges::copy(exit.Name, cd->*run.kind.Name);
+    std::ranges::copy(exit.UserData, cd->*run.kind.UserData);
+  }
 }
 
 // What security exits say to each other is secret.
@@ -65,8 +80,9 @@ void traceData(const ExitRun& run, const ExitData& data) {
     xtr_FNC_text(componentClient, exitsCall, title);
     return xtr_FNC_text(componentClient, exitsCall, "< Data suppressed >");
   }
-  const auto shown = limit < 0 ? length : std::min(length, limit);
-  xtr_FNC_data(componentClient, exitsCall, title, data.buffer, static_cast<std::size_t>(shown));
+  const auto harmless = tracedLength(segmentSent, data.buffer, static_cast<std::uint32_t>(length));
+  const auto shown = limit < 0 ? harmless : std::min(harmless, static_cast<std::uint32_t>(limit));
+  xtr_FNC_data(componentClient, exitsCall, title, data.buffer, shown);
 }
 
 void traceCall(const ExitRun& run, const rexEXIT& exit, const ExitData& data, bool before) {
@@ -121,6 +137,7 @@ void enter(ExitRun& run, rexEXIT& exit, ExitData* data) {
 ExitRun::ExitRun(Work* thread, const ExitKind& exits, std::int32_t why)
     : work(thread), kind(exits), reason(why) {
   const RSES& session = *work->pSess;
+  const auto hold = lockDefinition(session);
   parameters.Version = KXCXP_LAST_VERSION;
   parameters.ExitId = kind.Id;
   parameters.ExitReason = reason;
@@ -132,11 +149,20 @@ ExitRun::ExitRun(Work* thread, const ExitKind& exits, std::int32_t why)
   parameters.IdentitySource = identityOfChannel;
   parameters.EntryPointsPtr = reqKXInterface;
   showDefinition(definitionOf(session), session.Exits, &definition);
+  std::memcpy(static_cast<void*>(&unchanged), &definition, sizeof unchanged);
 }
 
 void endRun(const ExitRun& run) {
   const RSES& session = *run.work->pSess;
-  if (!sharesSocket(session)) keepChanges(run.definition, session.Definition);
+  // Exits that change nothing do not undo what others have changed meanwhile.
+  if (std::memcmp(&run.definition, &run.unchanged, sizeof run.unchanged) == 0) return;
+  const auto hold = lockDefinition(session);
+  keepChanges(run.definition, definitionOf(session));
+}
+
+void rexRenewCompressionChoices(const Work* work, RSES* session) {
+  const auto hold = lockDefinition(*session);
+  rcmTakeChoices(work, session, definitionOf(*session)->Cd);
 }
 
 void callExit(ExitRun& run, rexEXIT& exit, ExitData* data) {

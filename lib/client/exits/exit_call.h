@@ -60,8 +60,9 @@ struct ExitRun {
   const std::int32_t reason;
   KXCXP parameters = KXCXP_DEFAULT;
   SeenDefinition definition;
+  SeenDefinition unchanged;  // only to compare it with
 };
-// Changes of the definition stay, unless other threads work with it, too.
+// Changes of the definition stay; on a shared socket, in the conversation's own copy.
 void endRun(const ExitRun& run);
 
 struct ExitData {

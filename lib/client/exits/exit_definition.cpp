@@ -46,6 +46,8 @@ void showDefinition(ChannelDefinition* definition, ChannelExitArea* exits, SeenD
   cd.LongMCAUserIdPtr = seen->LongMCAUserId;
   cd.LongRemoteUserIdPtr = seen->LongRemoteUserId;
   if (!definition->TlsPeerName.empty()) cd.SSLPeerNamePtr = definition->TlsPeerName.data();
+  cd.ClustersDefined = static_cast<std::int32_t>(definition->Clusters.size() / KX_OBJECT_NAME_LENGTH);
+  if (cd.ClustersDefined > 0) cd.ClusterPtr = definition->Clusters.data();
   if (exits == nullptr) return;
   showExits(&exits->Message, &cd.MsgExitsDefined, &cd.MsgExitPtr, &cd.MsgUserDataPtr);
   showExits(&exits->Send, &cd.SendExitsDefined, &cd.SendExitPtr, &cd.SendUserDataPtr);

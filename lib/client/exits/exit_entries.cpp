@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "lib/client/exits/channel_exits.h"
+#include "lib/client/exits/cluster_names.h"
 #include "lib/client/exits/exit_call.h"
 #include "lib/client/records/channel_definition_record.h"
 #include "lib/client/records/channel_status.h"
@@ -41,10 +42,6 @@ ExitList makeList(const std::vector<ChannelExit>& exits) {
   return list;
 }
 
-void keepOwnDefinition(RSES* session) {
-  session->Exits->OwnDefinition = std::make_unique<ChannelDefinition>(*session->Definition);
-}
-
 ChannelExitArea* newExitArea() {
   auto* area = new ChannelExitArea;
   for (auto* mutex : {&area->SendExitMutex, &area->ReceiveExitMutex, &area->SecurityExitMutex})
@@ -54,15 +51,26 @@ ChannelExitArea* newExitArea() {
 
 }  // namespace
 
-std::int32_t rexBuildExitLists(const ChannelDefinition* definition, Work* work) {
+std::int32_t rexBuildExitLists(ChannelDefinition* definition, Work* work) {
   RSES* session = work->pSess;
+  if (const auto result = rexBuildNameList(definition, work); result != 0) return result;
   if (session->Exits != nullptr || !namesExits(*definition)) return 0;
   try {
     session->Exits = newExitArea();
     session->Exits->Message = makeList(definition->Exits.Message);
     session->Exits->Send = makeList(definition->Exits.Send);
     session->Exits->Receive = makeList(definition->Exits.Receive);
-    if (session->PrimarySession != nullptr) keepOwnDefinition(session);
+  } catch (const std::bad_alloc&) {
+    return rrxError2(&work->Error, channelNoStorage);
+  }
+  return rexKeepOwnDefinition(work);
+}
+
+std::int32_t rexKeepOwnDefinition(Work* work) {
+  RSES* session = work->pSess;
+  if (session->Exits == nullptr || session->PrimarySession == nullptr) return 0;
+  try {
+    session->Exits->OwnDefinition = std::make_unique<ChannelDefinition>(*session->Definition);
     return 0;
   } catch (const std::bad_alloc&) {
     return rrxError2(&work->Error, channelNoStorage);
@@ -88,9 +96,7 @@ bool rexHasSecurityExit(const RSES* session) {
 }
 
 void rexShareSecurityExit(RSES* primary, RSES* session) {
-  if (session->Exits == nullptr) return;
-  keepOwnDefinition(session);
-  if (!session->Exits->Security.Exit.Active) return;
+  if (session->Exits == nullptr || !session->Exits->Security.Exit.Active) return;
   primary->Exits = newExitArea();
   primary->Exits->Security = std::exchange(session->Exits->Security, {});
 }

@@ -4,6 +4,7 @@
 #include "lib/client/exits/exit_call.h"
 #include "lib/client/exits/exit_entries.h"
 #include "lib/client/records/channel_status.h"
+#include "lib/client/records/session_record.h"
 #include "platform/channel/thread_work_area.h"
 #include "platform/common/trace.h"
 
@@ -41,6 +42,7 @@ std::int32_t rexLoadExit(Work* work, rexEXIT* exit) {
   FunctionTrace trace(componentClient, exitsLoad);
   xtr_FNC_data(componentClient, exitsLoad, "DLLName", exit->Name, sizeof exit->Name);
   if (const auto code = load(split(name), exit)) {
+    if (work->pSess->StatusEntry == nullptr) return trace.result(definitionExitNotLoaded);
     return trace.result(rrxError2(&work->Error, exitNotLoaded,
                                   {.number = {code}, .text = {channelNameOf(work->pSess), name, "64"}}));
   }

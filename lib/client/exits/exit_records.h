@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -44,9 +45,10 @@ struct SecurityExit {
 };
 
 struct ChannelExitArea {
-  // Once the session shares its socket: the common definition goes with the last conversation, which may be
-  // while this one still ends its exits.
+  // Once others may join the session's socket: what its exits change is not for them, and the common
+  // definition goes with the last conversation, which may be while this one still ends its exits.
   std::unique_ptr<ChannelDefinition> OwnDefinition;
+  std::mutex DefinitionMutex;  // a send exit and a receive exit may run at once
   ExitList Message;
   ExitList Send;
   ExitList Receive;

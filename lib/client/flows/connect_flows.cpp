@@ -5,6 +5,7 @@
 #include "lib/client/flows/reply_reader.h"
 #include "lib/client/flows/request_parts.h"
 #include "lib/client/flows/verb_flows.h"
+#include "lib/client/records/channel_definition_record.h"
 #include "lib/client/records/connection_identifier.h"
 #include "lib/client/records/session_record.h"
 #include "platform/common/host_services.h"
@@ -116,8 +117,11 @@ void connectFlow(VerbCall& call) {
 void disconnectFlow(VerbCall& call) {
   cccLimitWaits(call.session->Conversation);
   const bool isKnown = call.session->ProtocolLevel >= levelOfDisconnect;
-  if (isKnown && !(sendRequest(call, {}) && ReplyReader(call).finish())) return;
-  call.session->Flags |= sessionDisconnected;
+  const bool isDone = !isKnown || (sendRequest(call, {}) && ReplyReader(call).finish());
+  if ((call.connection->Flags & connTransactionOpen) != 0)  // the session goes on for the transaction manager
+    cccUnlimitWaits(call.session->Conversation, call.session->Definition->Cd.HeartbeatInterval);
+  else if (isDone)
+    call.session->Flags |= sessionDisconnected;
 }
 
 }  // namespace kx

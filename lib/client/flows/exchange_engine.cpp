@@ -2,6 +2,7 @@
 
 #include "lib/client/connection/connection_sessions.h"
 #include "lib/client/consume/consume.h"
+#include "lib/client/exits/channel_exits.h"
 #include "lib/client/flows/flow_segments.h"
 #include "lib/client/flows/object_routing.h"
 #include "lib/client/flows/verb_checks.h"
@@ -66,7 +67,10 @@ std::int32_t rcafCallQMgr(Work* work, RKXC* connection, bool* servedLocally, Ver
   *compCode = KXCC_OK;
   *reason = KXRC_NONE;
   VerbCall call{work, connection, work->pSess, request, compCode, reason};
-  if (routeByObject(call, servedLocally) && checkSession(call)) flowOf(request.Type)(call);
+  if (routeByObject(call, servedLocally) && checkSession(call)) {
+    if (call.session->Exits != nullptr) rexRenewCompressionChoices(work, call.session);
+    flowOf(request.Type)(call);
+  }
   if (call.failed()) failConnection(call);
   if (work->Error.Code != 0) rrxReportError(&work->Error);
   return trace.result(call.failure);

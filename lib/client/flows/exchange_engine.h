@@ -27,6 +27,9 @@ enum SpiVerb : std::int32_t {
   spiSharing = 14,
 };
 
+// What one recovery call can ask for: the request tells the length of its reply in one word.
+constexpr std::int32_t mostRecoveredXids = (INT32_MAX - 184) / 136;
+
 struct PutBuffer {
   const void* Data;
   std::int32_t Length;

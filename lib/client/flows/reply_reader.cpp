@@ -137,6 +137,7 @@ std::int32_t ReplyReader::number() {
 }
 
 void ReplyReader::skipText(std::size_t length) {
+  if (length == 0) return;
   skip(length);
   data_.align4();
 }

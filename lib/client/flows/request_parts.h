@@ -27,6 +27,8 @@ struct RequestPart {
 
 class RequestParts {
  public:
+  static constexpr std::size_t mostParts = 13;  // a put one with everything needs them all
+
   void value(std::int32_t value) { add({RequestPart::Kind::value, sizeof value, nullptr, value}); }
   // Bytes that may go on in the next segment.
   void bytes(const void* data, std::size_t length) { add({RequestPart::Kind::bytes, length, data}); }
@@ -51,13 +53,15 @@ class RequestParts {
   std::size_t length() const { return length_; }
   std::size_t longestStructure() const { return longestStructure_; }
 
+  bool isSecret = false;  // nothing of it stays in the buffer of its segments
+
  private:
   void add(const RequestPart& part) {
     parts_[count_++] = part;
     length_ += part.kind == RequestPart::Kind::text ? (part.length + 3) & ~std::size_t{3} : part.length;
   }
 
-  std::array<RequestPart, 13> parts_;  // a put one with everything needs them all
+  std::array<RequestPart, mostParts> parts_;
   std::size_t count_ = 0;
   std::size_t length_ = verbHeaderLength;
   std::size_t longestStructure_ = 0;

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <string>
 
 #include "lib/client/compression/segment_compression.h"
 #include "lib/client/flows/flow_segments.h"
@@ -70,6 +71,7 @@ class RequestSegments {
 
   void add(const RequestPart& part) {
     using Kind = RequestPart::Kind;
+    if (part.length == 0) return;  // and gets no fill
     switch (part.kind) {
       case Kind::value: return addBytes(&part.value, part.length);
       case Kind::bytes: return addBytes(part.data, part.length);
@@ -88,6 +90,8 @@ class RequestSegments {
     send();
     return call_.failure == rcOk;
   }
+
+  void wipe() { explicit_bzero(segment_.data, segment_.size); }
 
  private:
   void addBytes(const void* data, std::size_t length) {
@@ -147,6 +151,14 @@ class RequestSegments {
   std::uint8_t flags_ = flowFirst;
 };
 
+void tracePartSizes(const RequestParts& request, std::size_t replyLength) {
+  std::string sizes = std::to_string(verbHeaderLength);
+  constexpr std::size_t alwaysShown = 12;
+  for (std::size_t i = 0; i < std::max(alwaysShown, request.parts().size()); ++i)
+    sizes.append(":").append(std::to_string(i < request.parts().size() ? request.parts()[i].length : 0));
+  xtr_parms("CallSize(%zu) ReplySize(%zu) %s", request.length(), replyLength, sizes.c_str());
+}
+
 }  // namespace
 
 bool sendRequest(VerbCall& call, const RequestParts& parts, std::size_t replyLength) {
@@ -156,8 +168,11 @@ bool sendRequest(VerbCall& call, const RequestParts& parts, std::size_t replyLen
   if (call.failed()) return false;
 
   segments.begin(parts.length(), replyLength);
+  if (call.verb.Type == requestPut1 && traceIsOn()) tracePartSizes(parts, replyLength);
   for (const RequestPart& part : parts.parts()) segments.add(part);
-  return segments.finish();
+  const bool isSent = segments.finish();
+  if (parts.isSecret) segments.wipe();
+  return isSent;
 }
 
 }  // namespace kx

@@ -22,19 +22,21 @@ constexpr std::size_t longestXaInfo = 255;
 constexpr std::size_t packedHeaderLength = 6;
 constexpr std::size_t longestPackedXid = 136;
 
+static_assert(mostRecoveredXids == (INT32_MAX - recoverRequestLength) / longestPackedXid);
+
 std::size_t packedLength(std::size_t dataLength) {
   return (packedHeaderLength + dataLength + 3) & ~std::size_t{3};
 }
 
 std::size_t packXid(const XID32& xid, char packed[longestPackedXid]) {
-  const auto globalLength = static_cast<std::uint8_t>(xid.gtrid_length);
-  const auto branchLength = static_cast<std::uint8_t>(xid.bqual_length);
-  const std::size_t dataLength = std::min<std::size_t>(globalLength + branchLength, XIDDATASIZE);
+  // The lengths of the null identifier mean nothing, and may be anything.
+  const auto globalLength = static_cast<std::uint8_t>(std::clamp(xid.gtrid_length, 0, XIDDATASIZE / 2));
+  const auto branchLength = static_cast<std::uint8_t>(std::clamp(xid.bqual_length, 0, XIDDATASIZE / 2));
   SegmentWriter writer(packed, longestPackedXid);
   writer.s32(xid.formatID);
   writer.u8(globalLength);
   writer.u8(branchLength);
-  writer.raw(xid.data, dataLength);
+  writer.raw(xid.data, globalLength + branchLength);
   writer.align4();
   return writer.position();
 }
@@ -50,6 +52,7 @@ void xaResourceFlow(VerbCall& call) {
   if (info.size() > longestXaInfo) return call.refuse(KXRC_NOT_SUPPORTED);
   const auto length = static_cast<std::uint8_t>(info.size());
   RequestParts request;
+  request.isSecret = true;
   request.bytes(&length, sizeof length);
   request.bytes(info.data(), info.size() + 1);
   if (sendRequest(call, request, resourceRequestLength)) ReplyReader(call).finish();
@@ -70,6 +73,7 @@ void xaRecoverFlow(VerbCall& call) {
   if (!sendRequest(call, request, recoverRequestLength + room * longestPackedXid)) return;
 
   ReplyReader reply(call);
+  if (*call.reason != XA_OK) return static_cast<void>(reply.finish());  // a refusal need not have data
   const std::int32_t count = std::min(reply.number(), room);
   if (count < 0) return reply.refuse();
   for (std::int32_t i = 0; i < count; ++i) {
@@ -99,8 +103,9 @@ void xaCompleteFlow(VerbCall& call) {
   ReplyReader reply(call);
   std::int32_t words[2]{};
   const std::size_t came = reply.copyUpTo(words, sizeof words);
-  if (came < sizeof words[0]) reply.refuse();
-  if (reply.finish()) *verb.XaReturnValue = words[came == sizeof words ? 1 : 0];
+  const bool hasValue = came >= sizeof words[0];
+  if (!hasValue && *call.reason == XA_OK) reply.refuse();
+  if (reply.finish() && hasValue) *verb.XaReturnValue = words[came == sizeof words ? 1 : 0];
 }
 
 }  // namespace kx

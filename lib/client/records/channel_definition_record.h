@@ -12,6 +12,7 @@ namespace kx {
 
 constexpr std::size_t longUserIdLength = 64;
 constexpr std::int32_t longestTlsPeerName = 1024;
+constexpr std::int32_t extensionNamesCluster = 0x1;  // bit of ChannelDefinition::ExtensionFlags
 
 struct ChannelExit {
   std::string Name;  // "library(entry)"
@@ -48,10 +49,12 @@ struct ChannelDefinition {
   std::string TlsPeerName{};
   std::string LongMCAUserId{};
   std::string LongRemoteUserId{};
+  std::string Clusters{};  // names of 48 characters each, once a session has looked for them
 
   // The rest of a stored record.
   std::int32_t Reserved = 0;
   std::int32_t ExtensionFlags = 0;
+  std::string ExtensionName{};       // of a cluster, or of a namelist of clusters
   std::uint32_t AlterationTime = 0;  // seconds since 1970-01-01
 
   ~ChannelDefinition() { wipePasswords(&Cd); }

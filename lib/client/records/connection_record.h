@@ -15,6 +15,7 @@
 #include "lib/client/records/call_history.h"
 #include "lib/client/records/consumption_record.h"
 #include "lib/client/records/reconnection_record.h"
+#include "platform/common/host_services.h"
 #include "platform/common/synchronisation.h"
 #include "platform/utilities/api_exit_block.h"
 #include "platform/utilities/lookup_table.h"
@@ -53,7 +54,7 @@ constexpr std::uint32_t reconnectPossible = 0x1;
 constexpr std::uint32_t reconnectRequested = 0x2;
 
 // Bits of RKXC::TransactionFlags.
-constexpr std::uint32_t transactionDynamicRegistration = 0x2;
+constexpr std::uint32_t transactionXaOpenDone = 0x2;
 constexpr std::uint32_t transactionLocalModel = 0x10;
 constexpr std::uint32_t transactionModelSettled = 0x20;
 constexpr std::uint32_t transactionXaModel = 0x100;
@@ -141,6 +142,7 @@ struct RKXC {
   std::uint32_t TransactionFlags = 0;
   std::int32_t Rmid = -1;             // none
   RegistrationRelay Relay = nullptr;  // none: the transaction manager starts every transaction itself
+  LibraryHandle AxLibrary;            // of the transaction manager, with the next two in it
   void* AxReg = nullptr;
   void* AxUnreg = nullptr;
 

@@ -17,6 +17,7 @@ namespace kx {
 
 struct ChannelDefinition;
 struct ChannelExitArea;
+struct ClusterCacheRecord;
 struct CompressionState;
 struct CONV;
 struct ProxyQueue;
@@ -81,8 +82,9 @@ struct RSES {
   const KXSCO* TlsOptions = nullptr;
   std::int32_t SSLResetCount = 0;  // bytes after which the secret key is renewed, 0 = never
   std::uint32_t DirectKeyReset = 1;
-  std::uint32_t ResetPending = 0;  // shared; cleared when the partner has renewed the key
-  CompressionSlot Compression[2];
+  std::uint32_t ResetPending = 0;          // shared; cleared when the partner has renewed the key
+  CompressionSlot Compression[2];          // change under CompressionLock
+  std::uint8_t AgreedMessageCode = 0;      // which the partner keeps to when an exit switches compression off
   MutexHandle CompressionLock = nullptr;   // guards the state of the compressor
   CompressionState* Compressor = nullptr;  // from the first compressed segment on
   char* PartnerCertificateName = nullptr;
@@ -109,6 +111,9 @@ struct RSES {
   MonitoringSettings QMgrMonitoring;           // nothing that the queue manager sends a client sets them
   MonitoringSettings ClusterSenderMonitoring;  // for a cluster sender that was defined automatically
   bool DefinedAutomatically = false;
+  // Whoever starts a cluster channel sets these two; a client's connect does not.
+  char AutoDefinitionExit[KX_EXIT_NAME_LENGTH]{};
+  const ClusterCacheRecord* ClusterCache = nullptr;
   bool StatisticsOn = false;
   std::uint8_t MonitoringSampleRate = 0;   // every how many segments and exit calls time is taken, 0 = never
   std::atomic<std::uint8_t> ExitCalls{0};  // since time was taken

@@ -212,7 +212,7 @@ PartnerText describePartner(Work* work) {
 }
 
 const char* configurationFileName(const Work* work) {
-  return (work->Flags & workClientThread) != 0 ? "kxclient.ini" : "qm.ini";
+  return readsClientConfig(work) ? "kxclient.ini" : "qm.ini";
 }
 
 }  // namespace kx

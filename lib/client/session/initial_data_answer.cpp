@@ -11,6 +11,7 @@
 #include "lib/client/segments/remote_status.h"
 #include "lib/client/session/initial_data.h"
 #include "lib/client/session/session_sharing.h"
+#include "lib/client/sharing/shared_connections.h"
 #include "lib/wire/segment_header.h"
 #include "platform/channel/thread_work_area.h"
 #include "platform/common/trace.h"
@@ -244,12 +245,19 @@ std::int32_t adjustProposal(Work* work, const Answer& answer) {
   return 0;
 }
 
-// The first grant starts the sharing, also when the rest is still being negotiated.
+// The first grant starts the sharing, also when the rest is still being negotiated. A later one can lower the
+// count, but not undo the sharing.
 std::int32_t agreeSharing(Work* work, const Answer& answer) {
   RSES* session = work->pSess;
-  if (session->PrimarySession != nullptr) return 0;
-  session->ConvPerSocket = std::min(session->ConvPerSocket, answer.data.ConvPerSocket);
-  return session->ConvPerSocket == 0 ? 0 : startSharing(work);
+  const auto agreed = std::min(session->ConvPerSocket, answer.data.ConvPerSocket);
+  if (session->PrimarySession == nullptr) {
+    session->ConvPerSocket = agreed;
+    return agreed == 0 ? 0 : startSharing(work);
+  }
+  if (agreed == 0) return 0;
+  session->ConvPerSocket = agreed;
+  ccxSetMaxConvs(session->Conversation, agreed);
+  return 0;
 }
 
 // Only the first "+" counts.

@@ -37,6 +37,7 @@ void rmsCopySessionAttrs(RSES* to, const RSES* from) {
   std::ranges::copy(from->QMgrId, to->QMgrId);
   renew(to->SSLResetCount, from->SSLResetCount);
   std::ranges::copy(from->Compression, to->Compression);
+  to->AgreedMessageCode = from->AgreedMessageCode;
   to->PartnerCertificateName = from->PartnerCertificateName;
   to->PartnerCertificateNameLength = from->PartnerCertificateNameLength;
   to->ConvPerSocket = from->ConvPerSocket;

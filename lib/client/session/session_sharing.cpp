@@ -1,6 +1,7 @@
 #include "lib/client/session/session_sharing.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "lib/client/connection/connection_events.h"
 #include "lib/client/exits/channel_exits.h"
@@ -32,8 +33,10 @@ std::int32_t startSharing(Work* work) {
   ccxSetDataCallback(conversation, rmaDataReceived);
   if (const auto result =
           ccxStartSharing(work, conversation, session->Definition->Cd.HeartbeatInterval, ccxConnectionEvent);
-      result != 0)
+      result != 0) {
+    freeSession(std::exchange(session->PrimarySession, nullptr));  // the security exit is still the session's
     return recordCommsError(work, result);
+  }
   rexShareSecurityExit(primary, session);
   ccxSetTshmMode(conversation, true);
   ccxSetMaxConvs(conversation, session->ConvPerSocket);

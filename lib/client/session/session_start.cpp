@@ -7,6 +7,7 @@
 
 #include "lib/client/conversation/conversation.h"
 #include "lib/client/conversation/secure_dispatch.h"
+#include "lib/client/exits/auto_definition_exit.h"
 #include "lib/client/exits/channel_exits.h"
 #include "lib/client/records/channel_definition_record.h"
 #include "lib/client/records/channel_status.h"
@@ -79,9 +80,23 @@ void raiseKeyResetCount(RSES* session) {
   xtr_parms("SSLResetCount overridden to %d", session->SSLResetCount);
 }
 
+std::int32_t letExitDefineChannel(Work* work) {
+  const RSES* session = work->pSess;
+  const auto name = fieldText(session->AutoDefinitionExit);
+  if (session->Definition->Cd.ChannelType != KXCHT_CLUSTER_SENDER || name.empty()) return 0;
+  rexEXIT exit;
+  auto result = rexInitAutoDefExit(work, name, &exit);
+  if (result == exitNotLoaded)
+    return rrxError2(&work->Error, definitionExitNotLoaded, {.text = {channelNameOf(session), name}});
+  if (result == 0) result = rexCallAutoDefExit(work, &exit);
+  rexTermAutoDefExit(work, &exit);
+  return result;
+}
+
 std::int32_t prepare(Work* work, ChannelDefinition* definition) {
   resetSession(work->pSess, definition);
   if (const auto result = prepareStatusEntry(work); result != 0) return result;
+  if (const auto result = letExitDefineChannel(work); result != 0) return result;
   if (const auto result = preparePasswordProtection(work); result != 0) return result;
   raiseKeyResetCount(work->pSess);
   if (const auto result = rexBuildExitLists(definition, work); result != 0) return result;
@@ -264,6 +279,7 @@ std::int32_t beginUse(Work* work) {
   cccSetReceiveTimeout(conversation, session->Definition->Cd.HeartbeatInterval);
   session->ReceivedLast = 1;
   if (const auto result = rexSecurityUserIdFlow(work); isFailure(result)) return result;
+  if (const auto result = rexKeepOwnDefinition(work); result != 0) return result;
   setChannelState(session->StatusEntry, channelStarted);
   cccSetChannelMonitoring(work, session->Definition);
   xtr_parms("Sess=%p PrimarySess=%p Conv=%p", static_cast<void*>(session),

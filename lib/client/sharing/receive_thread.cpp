@@ -99,7 +99,10 @@ void ccxReceiveThread(void* argument) {
   ccxEndReceiveThread(work, primary);
   if (work != nullptr) {
     work->pSess = nullptr;
-    if (isFailure(work->Error.Code)) rrxReportError(&work->Error);
+    if (isFailure(work->Error.Code)) {
+      cciTcpNameLostPartner(primary, &work->Error);
+      rrxReportError(&work->Error);
+    }
   }
   // Afterwards the primary conversation belongs to whoever waits for the thread.
   if (CONV* last = primary->LastMember; last != nullptr)

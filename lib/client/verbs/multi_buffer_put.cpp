@@ -59,10 +59,13 @@ void put(VerbFrame& verb, VerbRequest& request, const Buffers& buffers) {
 void traceMessageToPut(const VerbFrame& verb, const KXMD* md, const KXPMO* pmo, const Buffers& buffers) {
   traceStructure(verb, "Msgdesc", md);
   tracePutOptions(verb, pmo);
+  std::int64_t whole = 0;
+  for (std::int32_t i = 0; i < buffers.count && whole >= 0; ++i)
+    whole = buffers.lengths[i] < 0 ? -1 : whole + buffers.lengths[i];
   for (std::int32_t i = 0; i < buffers.count; ++i) {
     traceNumber(verb, "Bufferlength:", buffers.lengths[i]);
     traceText(verb, "Buffer:");
-    traceMessage(verb, buffers.addresses[i], buffers.lengths[i]);
+    traceDataToPut(verb, buffers.addresses[i], buffers.lengths[i], whole);
   }
   traceOutcomeToCome(verb);
 }

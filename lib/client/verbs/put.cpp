@@ -101,7 +101,7 @@ void traceMessageToPut(const VerbFrame& verb, const KXMD* md, const KXPMO* pmo, 
   traceNumber(verb, "Bufferlength:", length);
   traceData(verb, "Bufferaddress:", &data, sizeof data);
   traceText(verb, "Buffer:");
-  traceMessage(verb, data, length);
+  traceDataToPut(verb, data, length, length);
   traceOutcomeToCome(verb);
 }
 

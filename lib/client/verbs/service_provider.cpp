@@ -1,5 +1,6 @@
 // Typed requests of other programs to the queue manager, over a connection that is there.
 #include <cstring>
+#include <optional>
 #include <string_view>
 #include <utility>
 #include <vector>
@@ -136,23 +137,26 @@ void cancelGet(VerbFrame& verb, ServiceRequest& request) {
   CancelIn cancel;
   if (given.lengthFrom(0) < sizeof cancel) return verb.fail(KXRC_BUFFER_LENGTH_INVALID);
   std::memcpy(&cancel, given.data, sizeof cancel);
-  const OtherConnection other(verb, cancel.connectionId);
-  if (other.get() == nullptr || !isNewEnough(verb)) return;
+  std::optional<OtherConnection> other(std::in_place, verb, cancel.connectionId);
+  if (other->get() == nullptr || !isNewEnough(verb)) return;
 
   // The caller may know the connection by the identifier that it had before a reconnection.
-  other.copyIdentifier(cancel.connectionId);
+  other->copyIdentifier(cancel.connectionId);
   if (cancel.reason == KXRC_NONE) cancel.reason = KXRC_GET_CANCELLED;
   std::vector<char> in(given.data, given.data + given.length);
   std::memcpy(in.data(), &cancel, sizeof cancel);
   request.in = in.data();
-  const RSES* session = other.session();
+  const RSES* session = other->session();
   if (session == nullptr)
     return verb.fail(KXRC_CONNECTION_ID_UNKNOWN);  // it has just been queued for reconnection
   const bool bothShare = verb.work->pSess->ConvPerSocket != 0 && session->ConvPerSocket != 0;
-  if (!bothShare) return exchangeRepeatedly(verb, request);
+  if (!bothShare) {
+    other.reset();  // it may be the verb's own, whose session cannot end while it is in use
+    return exchangeRepeatedly(verb, request);
+  }
   VerbRequest flow = request.flow();
   constexpr std::int32_t waitingForMessagesAhead = 0x1;
-  cancelOver(other, (cancel.options & waitingForMessagesAhead) != 0, verb, flow);
+  cancelOver(*other, (cancel.options & waitingForMessagesAhead) != 0, verb, flow);
 }
 
 void serve(VerbFrame& verb, ServiceRequest& request) {

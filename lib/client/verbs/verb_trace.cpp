@@ -4,6 +4,8 @@
 #include <cstdio>
 
 #include "lib/client/flows/structure_records.h"
+#include "lib/client/records/channel_definition_record.h"
+#include "lib/client/records/session_record.h"
 #include "platform/utilities/variable_strings.h"
 
 namespace kx {
@@ -123,6 +125,13 @@ void traceMessage(const VerbFrame& verb, const void* data, std::int32_t length) 
   dump(0, end);
   traceText(verb, "..............");
   dump(length - end, end);
+}
+
+void traceDataToPut(const VerbFrame& verb, const void* data, std::int32_t length, std::int64_t whole) {
+  const RSES* session = verb.failed() ? nullptr : verb.work->pSess;
+  if (session == nullptr || whole < 0 || whole > session->Definition->Cd.MaxMsgLength)
+    return traceText(verb, "< Data suppressed >");
+  traceMessage(verb, data, length);
 }
 
 void traceOutcomeToCome(const VerbFrame& verb) {

@@ -51,6 +51,8 @@ void tracePutResponses(const VerbFrame& verb, const KXPMO* options);
 
 // As much of a message as the setting of the trace allows.
 void traceMessage(const VerbFrame& verb, const void* data, std::int32_t length);
+// Data of a message of `whole` bytes. A length that the put is going to refuse says nothing about the buffer.
+void traceDataToPut(const VerbFrame& verb, const void* data, std::int32_t length, std::int64_t whole);
 
 void traceOutcomeToCome(const VerbFrame& verb);
 void traceOutcome(const VerbFrame& verb);

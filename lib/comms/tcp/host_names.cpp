@@ -16,6 +16,8 @@
 namespace kx {
 namespace {
 
+// Guards the host names that conversations keep: on a shared socket a sender and the receive thread may
+// report at once. Never held over a look-up.
 constinit std::mutex hostNameLock;
 
 // Runs a look-up, and warns in the error log when it takes longer than the configuration likes.
@@ -176,21 +178,38 @@ std::int32_t cciTcpReverseLookup(Work* work, const CONV* conversation, const soc
   return 0;
 }
 
+HostNameList keptHostNames(const CONV* conversation) {
+  const std::lock_guard hold(hostNameLock);
+  return {conversation->pPeerHostNameList, conversation->PeerHostNameCount};
+}
+
+void keepHostNames(CONV* conversation, HostNameList list) {
+  const std::lock_guard hold(hostNameLock);
+  if (conversation->pPeerHostNameList == nullptr) {
+    conversation->pPeerHostNameList = list.names;
+    conversation->PeerHostNameCount = list.count;
+  } else {
+    xcsFreeMemFn(0, componentCommunications, 0, list.names);
+  }
+}
+
 std::int32_t cciResolveHostNames(Work* work, CONV* conversation) {
   FunctionTrace trace(componentCommunications, tcpResolveHostNames);
   if ((conversation->Options2 & tcpLookupOnError) == 0) return 0;
-  if (conversation->pPeerHostNameList != nullptr) {
+  if (keptHostNames(conversation).count != 0) {
     traceWithEcho(work, anyConsoleOption, "Hostname list already resolved earlier");
     return 0;
   }
   const ChannelSubstate substate(work, substateNameLookup);
   const std::string address(conversation->PeerName, std::strcspn(conversation->PeerName, "( "));
-  std::lock_guard hold(hostNameLock);
+  HostNameList found;
   const auto result = timedLookup(work, address, "gethostbyaddr", [&] {
-    return xcsResolveIPAddress(address.c_str(), &conversation->pPeerHostNameList,
-                               &conversation->PeerHostNameCount);
+    return xcsResolveIPAddress(address.c_str(), &found.names, &found.count);
   });
-  if (result == rcOk) return 0;
+  if (result == rcOk) {
+    keepHostNames(conversation, found);
+    return 0;
+  }
   return trace.result(result == rcAddressWithoutName ? hostWithoutName : resultCode(0x2080901B));
 }
 

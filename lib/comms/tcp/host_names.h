@@ -47,4 +47,12 @@ std::int32_t cciResolveHostNames(Work* work, CONV* conversation);
 bool cciIsIPv6AddrUnspecified(const in6_addr& address);
 bool cciIsIPv6AddrV4Mapped(const in6_addr& address);
 
+struct HostNameList {
+  char* names = nullptr;  // each ends with a NUL
+  std::uint32_t count = 0;
+};
+// A conversation keeps the first list that it is given until its end, and frees any other.
+void keepHostNames(CONV* conversation, HostNameList list);
+HostNameList keptHostNames(const CONV* conversation);
+
 }  // namespace kx

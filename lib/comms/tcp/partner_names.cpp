@@ -2,23 +2,21 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
-#include <mutex>
+#include <future>
 #include <string>
+#include <thread>
 
 #include "lib/client/records/transport_config.h"
 #include "lib/comms/tcp/host_names.h"
 #include "lib/comms/tcp/tcp_reports.h"
 #include "lib/comms/tcp/tcp_start.h"
 #include "lib/comms/tcp/tcp_transport.h"
+#include "platform/common/host_services.h"
 
 namespace kx {
 namespace {
 
 constexpr std::size_t portTextLength = 19;
-
-// Guards the host names that conversations keep: on a shared socket a sender and the receive thread may
-// report at once. Reporting a look-up that failed may ask for the name again.
-std::recursive_mutex hostNamesMutex;
 
 // "host(port)" in its two parts. The second keeps its parentheses and may be empty.
 struct ConnectionText {
@@ -51,8 +49,7 @@ void keepHostName(Work* work, CONV* conversation, const std::string& name) {
   if (xcsGetMemFn(0, componentCommunications, tcpGetNameandAddress, name.size() + 1, 0, &block) != rcOk)
     return;
   std::memcpy(block, name.c_str(), name.size() + 1);
-  conversation->pPeerHostNameList = static_cast<char*>(block);
-  conversation->PeerHostNameCount = 1;
+  keepHostNames(conversation, {static_cast<char*>(block), 1});
   traceWithEcho(work, anyConsoleOption, "Cached resolved hostname: %s", name.c_str());
 }
 
@@ -61,15 +58,13 @@ const sockaddr* preferred(const HostAddresses& addresses) {
                            : reinterpret_cast<const sockaddr*>(&addresses.v6);
 }
 
-void traceLookup(const Work* work, const CONV* conversation, const std::string& host,
+void traceLookup(const Work* work, const CONV* conversation, HostNameList kept, const std::string& host,
                  const std::string& port) {
   traceWithEcho(work, anyConsoleOption, "Initial HostName: '%s' Port '%s'", host.c_str(), port.c_str());
   traceWithEcho(work, anyConsoleOption, "Initial pConv->PeerName '%s'", conversation->PeerName);
-  traceWithEcho(work, anyConsoleOption, "Initial pConv->PeerHostNameCount %u",
-                conversation->PeerHostNameCount);
-  if (conversation->pPeerHostNameList != nullptr)
-    traceWithEcho(work, anyConsoleOption, "Initial pConv->pPeerHostNameList '%s' (...)",
-                  conversation->pPeerHostNameList);
+  traceWithEcho(work, anyConsoleOption, "Initial pConv->PeerHostNameCount %u", kept.count);
+  if (kept.count != 0)
+    traceWithEcho(work, anyConsoleOption, "Initial pConv->pPeerHostNameList '%s' (...)", kept.names);
 }
 
 // "name (address)", or only the address when it has no name.
@@ -83,8 +78,25 @@ std::int32_t describeHost(Work* work, CONV* conversation, const sockaddr* addres
 
   const auto shortName = firstLabel(name);
   *host = shortName + " (" + numeric + ")";
-  if (conversation->pPeerHostNameList == nullptr) keepHostName(work, conversation, shortName);
+  if (keptHostNames(conversation).count == 0) keepHostName(work, conversation, shortName);
   return 0;
+}
+
+std::string shortNameOf(const std::string& address) {
+  HostNameList found;
+  if (xcsResolveIPAddress(address.c_str(), &found.names, &found.count) != rcOk) return {};
+  const auto name = firstLabel(found.names);
+  xcsFreeMemFn(0, componentCommunications, 0, found.names);
+  return name;
+}
+
+// A look-up cannot be broken off, so a thread of its own is left with it. Empty when it takes too long.
+std::string shortNameIfSoon(const std::string& address) {
+  constexpr std::chrono::milliseconds patience{250};
+  std::packaged_task lookUp(shortNameOf);
+  auto name = lookUp.get_future();
+  std::thread(std::move(lookUp), address).detach();
+  return name.wait_for(patience) == std::future_status::ready ? name.get() : "";
 }
 
 // What the caller is reporting stays the pending error, whatever a look-up meets.
@@ -134,18 +146,18 @@ std::int32_t cciTcpGetSocketAddresses(Work* work, CONV* conversation) {
 std::int32_t cciTcpGetNameandAddress(Work* work, CONV* conversation, char text[partnerNameLength + 1]) {
   FunctionTrace trace(componentCommunications, tcpGetNameandAddress);
   const PendingErrorHold hold(work);
-  const std::lock_guard lock(hostNamesMutex);
+  const HostNameList kept = keptHostNames(conversation);
   auto [host, port] = split({text, partnerNameLength});
   std::int32_t result = 0;
 
   if ((conversation->Options2 & tcpLookupOnError) == 0) {
     traceWithEcho(work, anyConsoleOption, "Reverse DNS lookups: FALSE");
-  } else if (conversation->pPeerHostNameList != nullptr && host == split(conversation->PeerName).host) {
+  } else if (kept.count != 0 && host == split(conversation->PeerName).host) {
     traceWithEcho(work, anyConsoleOption, "Reverse DNS lookups: TRUE (pre-resolved)");
-    host = firstLabel(conversation->pPeerHostNameList) + " (" + host + ")";
+    host = firstLabel(kept.names) + " (" + host + ")";
   } else {
     traceWithEcho(work, anyConsoleOption, "Reverse DNS lookups: TRUE (will resolve)");
-    traceLookup(work, conversation, host, port);
+    traceLookup(work, conversation, kept, host, port);
     HostAddresses addresses;
     result = cciTcpResolveHostName(work, host.c_str(), &addresses);
     if (result != 0) return trace.result(result);
@@ -155,6 +167,19 @@ std::int32_t cciTcpGetNameandAddress(Work* work, CONV* conversation, char text[p
   std::snprintf(text, partnerNameLength, "%s%s", host.c_str(), port.c_str());
   traceWithEcho(work, anyConsoleOption, "Resolved name: %s", text);
   return trace.result(result);
+}
+
+void cciTcpNameLostPartner(const CONV* primary, RERR* error) {
+  char(&partner)[sizeof error->Texts[0]] = error->Texts[0];
+  if ((primary->Options2 & tcpLookupOnError) == 0 || std::strcmp(partner, primary->PeerName) != 0) return;
+  try {
+    const auto [address, port] = split(partner);
+    const auto name = shortNameIfSoon(address);
+    if (!name.empty())
+      std::snprintf(partner, sizeof partner, "%s (%s)%s", name.c_str(), address.c_str(), port.c_str());
+  } catch (const std::exception&) {
+    // Without a thread or storage, the address has to do.
+  }
 }
 
 std::int32_t cciTcpGetUniversalAddress(Work* work, CONV* conversation, char text[partnerNameLength]) {

@@ -15,7 +15,7 @@ ResultCode reportFailedCall(CONV* conversation, ResultCode code, std::int32_t er
 
 PartnerText::PartnerText(Work* work, CONV* conversation) {
   std::memcpy(text, conversation->PeerName, sizeof text);
-  cciTcpGetNameandAddress(work, conversation, text);
+  if (!hasOption(conversation, convPrimary)) cciTcpGetNameandAddress(work, conversation, text);
 }
 
 }  // namespace kx

@@ -60,7 +60,8 @@ ResultCode reportFailedCall(CONV* conversation, ResultCode code, std::int32_t er
                             std::string_view partner = {},
                             std::source_location place = std::source_location::current());
 
-// The partner as messages show it. This may take a look-up, so ask for it only after a failure.
+// The partner as messages show it. This may take a look-up, so ask for it only after a failure. A shared
+// socket leaves that to cciTcpNameLostPartner.
 struct PartnerText {
   PartnerText(Work* work, CONV* conversation);
   operator std::string_view() const { return text; }

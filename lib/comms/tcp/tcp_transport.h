@@ -66,6 +66,9 @@ bool cciTcpCheckBadData(int component, int function, const char* data, std::uint
 
 std::int32_t cciTcpGetSocketAddresses(Work* work, CONV* conversation);
 std::int32_t cciTcpGetNameandAddress(Work* work, CONV* conversation, char text[partnerNameLength + 1]);
+// The errors of a shared socket name the partner by its address. Once the members have heard of the loss,
+// this adds its name, unless that takes long: the last member waits for the receive thread.
+void cciTcpNameLostPartner(const CONV* primary, RERR* error);
 std::int32_t cciTcpGetUniversalAddress(Work* work, CONV* conversation, char text[partnerNameLength]);
 std::int32_t cciTcpGetLocalHostName(Work* work, CONV* conversation, char text[partnerNameLength]);
 

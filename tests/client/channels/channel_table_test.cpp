@@ -11,6 +11,7 @@
 #include "tests/client/channels/http_server.h"
 #include "tests/client/channels/stored_records.h"
 #include "tests/client/channels/table_fixture.h"
+#include "tests/comms/tcp/loopback_partner.h"
 
 namespace {
 
@@ -229,6 +230,60 @@ TEST_F(ChannelTable, MayBeInADirectory) {
   }
   EXPECT_EQ(-1, handle);
   kx::useDirectoryChannelDefinitions(nullptr);
+}
+
+TEST_F(ChannelTable, NoFormOfAUrlBringsItsPasswordIntoTheLog) {
+  dataDirectory();
+  for (const char* url : {"ftp://joe:Sla/sh55@127.0.0.1:1/T.TAB", "ftp:/joe:One66@127.0.0.1:1/T.TAB",
+                          "http:///joe:At@sign77@127.0.0.1:1/T.TAB"}) {
+    EXPECT_EQ(nullptr, openTable(url));
+    kx::rrxReportError(&work_.Error);
+  }
+  const std::string log = dataDirectory().read("errors/error.log");
+  for (const char* secret : {"joe", "sh55", "One66", "sign77"}) EXPECT_EQ(log.npos, log.find(secret)) << log;
+  EXPECT_NE(log.npos, log.find("ftp:/***@127.0.0.1:1/T.TAB")) << log;
+}
+
+TEST_F(ChannelTable, AQuietDownloadFailsWithoutAWord) {
+  const auto before = dataDirectory().read("errors/error.log");
+  std::unique_ptr<kx::rfiFILE> file;
+  EXPECT_EQ(0x20009795,
+            kx::rfiOpenFile("http://127.0.0.1:1/T.TAB", TableUse::read, 0, &file, {.quiet = true}));
+  EXPECT_EQ(before, dataDirectory().read("errors/error.log"));
+}
+
+// Takes a minute, so it is run by hand.
+TEST_F(ChannelTable, DISABLED_AnFtpServerThatFallsSilentAfterTheLoginIsGivenUpAfterAMinute) {
+  const LoopbackListener listener;
+  std::thread server([&] {
+    const LoopbackPartner client(listener.accept());
+    client.send("220 ready\r\n");
+    while (client.receive(1) != "\n") continue;
+    client.send("230 logged in\r\n");
+    while (!client.receive(1).empty()) continue;
+  });
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_EQ(nullptr, openTable("ftp://127.0.0.1:" + std::to_string(listener.port()) + "/T.TAB"));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(75));
+  server.join();
+}
+
+TEST_F(ChannelTable, OfAQueueManagerLiesInItsOwnDirectory) {
+  const auto pathOf = [&](const char* source, const kx::TableOwner& owner) {
+    kx::ChannelTable* table = nullptr;
+    const auto code = kx::rcdOpenChannelTable(&work_, TableUse::read, source, &table, owner);
+    return code == kx::rcNoSuchValue ? std::string("none") : work_.Error.Texts[0];
+  };
+  const std::string data = dataDirectory().path();
+  unsetenv("KXCHLLIB");
+  EXPECT_EQ(data + "/qmgrs/QM1/@ipcc/ZVTCLCHL.TAB", pathOf("*", {.QMgrName = "QM1   "}));
+  EXPECT_EQ(data + "/qmgrs/.._QM1/@ipcc/ZVTCLCHL.TAB", pathOf("*", {.QMgrName = "../QM1"}));
+  // A client's process belongs to no queue manager.
+  EXPECT_EQ("none", pathOf("*", {.IsOwnQueueManager = true}));
+  setenv("KXCHLLIB", "/tables", 1);
+  EXPECT_EQ("none", pathOf(nullptr, {}));
+  EXPECT_EQ("/tables/ZVTCLCHL.TAB", pathOf("*", {.QMgrName = "QM1"}));
+  unsetenv("KXCHLLIB");
 }
 
 }  // namespace

@@ -26,7 +26,7 @@ std::int32_t relay(std::int32_t forRmid, XID32* transaction, std::int32_t, void*
 
 TEST(TransactionModel, IsSettledOnceForEachUnitOfWork) {
   constexpr std::uint32_t xa = transactionXaModel;
-  constexpr std::uint32_t dynamic = xa | transactionDynamicRegistration;
+  constexpr std::uint32_t dynamic = xa | transactionXaOpenDone;
   const struct {
     const char* what;
     std::uint32_t flags;

@@ -17,7 +17,7 @@ class BusyExits : public testing::Test {
   }
   ~BusyExits() override {
     EXPECT_TRUE(queueManager.waitUntil([](const standin::Counters& now) { return now.sockets == 0; }));
-    EXPECT_EQ(queueManager.problems(), "");
+    EXPECT_TRUE(!isInOrder || queueManager.problems().empty()) << queueManager.problems();
   }
 
   // The send exit does this whenever it is called for the reason.
@@ -33,6 +33,7 @@ class BusyExits : public testing::Test {
   standin::QueueManager queueManager{{.compression = KXCOMPRESS_ZLIB_FAST}};
   Application application{queueManager};
   ExitWatch exits;
+  bool isInOrder = true;  // not when the client cannot do what it has just agreed to
 };
 
 Answer convertText(KXHCONN hconn) {
@@ -85,6 +86,79 @@ TEST_F(BusyExits, MayConvertTextOnAnyHandle) {
   }
   EXPECT_EQ(other.disconnect(), done);
 }
+
+// ---- The definition ----
+
+TEST_F(BusyExits, FindWhatTheyHaveChangedWhileOtherConversationsDoNot) {
+  Application other = application;
+  ASSERT_EQ(application.connect(KXCNO_HANDLE_SHARE_BLOCK), done);
+  std::vector<std::int32_t> seen;
+  ASSERT_EQ(other.connect(KXCNO_HANDLE_SHARE_BLOCK), done);
+  ASSERT_EQ(queueManager.counters().sockets, 1);
+  onCall(KXXR_DATA, [&](KXCXP&, KXCD& definition) { seen.push_back(definition.NetworkPriority++); });
+  for (Application* each : {&application, &application, &other, &application, &other}) each->commit();
+  EXPECT_EQ(seen, (std::vector{0, 1, 0, 2, 1}));
+
+  seen.clear();
+  onCall(KXXR_TERMINATE, [&](KXCXP& parameters, KXCD&) { seen.push_back(parameters.SharingConversations); });
+  EXPECT_EQ(other.disconnect(), done);
+  EXPECT_EQ(application.disconnect(), done);
+  EXPECT_EQ(seen, (std::vector{1, 1}));
+}
+
+TEST_F(BusyExits, SwitchCompressionOffForWhatIsSentAndStillReadWhatComes) {
+  const std::string text(2000, 'a');
+  const auto isCompressed = [&] {
+    EXPECT_EQ(application.put1("Q", text), done);
+    return (queueManager.lastRequest(standin::Step::putOne)[kx::tshFlags2] & kx::flowDataCompressed) != 0;
+  };
+  application.definition.MsgCompList[0] = KXCOMPRESS_ZLIB_FAST;
+  for (const std::int32_t conversations : {0, 10}) {
+    application.definition.SharingConversations = conversations;
+    exits.journal.delegate = {};
+    ASSERT_EQ(application.connect(), done);
+    onCall(KXXR_DATA, [](KXCXP&, KXCD& definition) { definition.MsgCompList[0] = KXCOMPRESS_NONE; });
+    EXPECT_TRUE(isCompressed());
+    EXPECT_FALSE(isCompressed());
+
+    KXHOBJ queue = KXHOBJ_NONE;
+    std::string got(text.size(), '\0');
+    ASSERT_EQ(application.open("Q", KXOO_INPUT_SHARED, &queue), done);
+    EXPECT_EQ(application.get(queue, &got), done);
+    EXPECT_EQ(got, text);
+    EXPECT_EQ(application.disconnect(), done);
+  }
+}
+
+TEST_F(BusyExits, GetTheBytesOfTheirUserDataAsTheyAre) {
+  std::string given("K\0EY", 4), seen;
+  given.resize(sizeof KXCD::SendUserData);
+  given.copy(application.definition.SendUserData, given.size());
+  onCall(KXXR_INITIALISE, [&](KXCXP& parameters, KXCD&) { seen.assign(parameters.ExitData, given.size()); });
+  ASSERT_EQ(application.connect(), done);
+  EXPECT_EQ(seen, given);
+  EXPECT_EQ(application.disconnect(), done);
+}
+
+TEST_F(BusyExits, OfSecurityHearOfTheEndWhenTheReceiveThreadCannotStart) {
+  setField(application.definition.SecurityExit, sampleExit("delegating"));
+  std::vector<std::int32_t> ended;
+  onCall(KXXR_TERMINATE, [&](KXCXP& parameters, KXCD&) { ended.push_back(parameters.ExitId); });
+  // The queue manager needs a thread, too, and has it by the time that it answers.
+  pthread_attr_t usual, enormous;
+  pthread_getattr_default_np(&usual);
+  pthread_getattr_default_np(&enormous);
+  pthread_attr_setstacksize(&enormous, std::size_t{1} << 50);
+  queueManager.failNext(standin::Step::initialData,
+                        {.edit = [&](standin::Bytes&) { pthread_setattr_default_np(&enormous); }});
+  EXPECT_EQ(application.connect().compCode, KXCC_FAILED);
+  pthread_setattr_default_np(&usual);
+  EXPECT_EQ(ended, (std::vector{KXXT_SEND, KXXT_SECURITY}));
+  EXPECT_FALSE(isExitLibraryLoaded());
+  isInOrder = false;
+}
+
+// ---- A transaction monitor ----
 
 using BusyMonitor = BusyExits;
 

@@ -129,4 +129,29 @@ TEST_F(AutoDefinitionExit, LeavesTheDefinitionAloneWhenItFails) {
   EXPECT_EQ("", agreed.TlsPeerName);
 }
 
+TEST_F(AutoDefinitionExit, IsCalledByTheStartOfAClusterSenderAlone) {
+  const auto startWith = [&](const std::string& exit) {
+    end();
+    work->pSess = kx::newSession();
+    setField(work->pSess->AutoDefinitionExit, exit);
+    exits.takeCalls();
+    return start(partner.address());
+  };
+  EXPECT_EQ(0, startWith(sampleExit("defining"))) << errorText();
+  EXPECT_EQ((Calls{"16.1/11", "16.1/18", "16.1/12"}), exits.takeCalls());
+  EXPECT_EQ("CN=partner", agreed.TlsPeerName);
+
+  EXPECT_EQ(kx::definitionExitNotLoaded, startWith("missing(exit)"));
+  EXPECT_NE(std::string::npos, errorText().find("[missing(exit)]")) << errorText();
+  definition.Cd.ChannelType = KXCHT_CLIENT_CONNECTION;
+  EXPECT_EQ(0, startWith("missing(exit)"));
+
+  end();
+  work->pSess = kx::newSession();  // without a status entry there is no channel to report on
+  work->Error = {};
+  kx::rexEXIT exit;
+  EXPECT_EQ(kx::definitionExitNotLoaded, kx::rexInitAutoDefExit(work, "missing(exit)", &exit));
+  EXPECT_EQ(0, work->Error.Code);
+}
+
 }  // namespace

@@ -54,8 +54,7 @@ TEST(CompressedFlows, CarryEveryVerb) {
                    << sample.name << ' ' << int{choice.HeaderCode} << ' ' << int{choice.MessageCode});
       queueManager.put("Q", {.data = "a message"});
       SampleClient client(queueManager, choice);
-      const SampleHandles handles =
-          sample.step == standin::Step::connect ? SampleHandles() : client.connect();
+      const SampleHandles handles = client.prepareFor(sample.step);
       sample.call(client.session, handles);
       EXPECT_NE(client.session.compCode, KXCC_FAILED) << client.session.reason;
     }

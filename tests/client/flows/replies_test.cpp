@@ -75,8 +75,7 @@ const std::vector<Recorded>& recordedReplies() {
     std::vector<Recorded> recorded;
     for (const VerbSample& sample : verbSamples()) {
       SampleClient client(queueManager);
-      const SampleHandles handles =
-          sample.step == standin::Step::connect ? SampleHandles() : client.connect();
+      const SampleHandles handles = client.prepareFor(sample.step);
       std::string result = sample.call(client.session, handles);
       EXPECT_NE(client.session.compCode, KXCC_FAILED) << sample.name << ": " << client.session.reason;
       recorded.push_back({&sample, client.lastReply, std::move(result)});
@@ -174,7 +173,7 @@ TEST(Replies, WithWrongNumbersAreTakenAsFarAsTheyFit) {
                  std::to_string(c.number));
     const auto sample = std::ranges::find(verbSamples(), c.sample, &VerbSample::name);
     SampleClient client(queueManager);
-    const SampleHandles handles = client.connect();
+    const SampleHandles handles = client.prepareFor(sample->step);
     queueManager.failNext(sample->step, {.numbers = {{c.field, c.number}}});
     sample->call(client.session, handles);
     EXPECT_EQ(client.session.reason, c.reason);

@@ -40,6 +40,14 @@ class SampleClient {
     return {open("Q", KXOO_INPUT_SHARED | KXOO_BROWSE | KXOO_OUTPUT | KXOO_INQUIRE | KXOO_SET), subscribe()};
   }
 
+  // With all that has to come before the step.
+  SampleHandles prepareFor(standin::Step step) {
+    if (step == standin::Step::connect) return {};
+    const SampleHandles handles = connect();
+    if (step >= standin::Step::xaStart) session.call({.Type = kx::requestXaOpen, .XaInfo = ""});
+    return handles;
+  }
+
   std::int32_t open(const char* name, std::int32_t options) {
     KXOD descriptor = KXOD_DEFAULT;
     std::strcpy(descriptor.ObjectName, name);

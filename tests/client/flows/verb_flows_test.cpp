@@ -262,9 +262,11 @@ TEST_F(VerbFlowsTest, TransactionsReturnTheirValues) {
   EXPECT_EQ(transaction(kx::requestXaEnd), XAER_NOTA);
   EXPECT_EQ(client.compCode, KXCC_OK);
   EXPECT_EQ(transaction(kx::requestXaStart), XA_OK);
-  EXPECT_EQ(transaction(kx::requestXaEnd), XA_OK);
+  KXMD descriptor = KXMD_DEFAULT;
+  EXPECT_EQ(put(handles.queue, "work", &descriptor, KXPMO_SYNCPOINT), 0);
+  EXPECT_EQ(transaction(kx::requestXaEnd, TMSUCCESS), XA_OK);
   EXPECT_EQ(transaction(kx::requestXaPrepare), XA_OK);
-  EXPECT_EQ(transaction(kx::requestXaRecover), XA_OK);
+  EXPECT_EQ(transaction(kx::requestXaRecover, TMSTARTRSCAN), XA_OK);
   ASSERT_EQ(count, 1);
   EXPECT_EQ(std::memcmp(&recovered[0], &branch, sizeof branch), 0);
   EXPECT_EQ(transaction(kx::requestXaCommit), XA_OK);

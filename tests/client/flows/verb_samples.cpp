@@ -197,7 +197,10 @@ std::string serviceProvider(FlowSession& session, SampleHandles) {
 std::string recoverBranches(FlowSession& session, SampleHandles) {
   const auto found = std::make_unique<XID32[]>(3);
   const auto count = own<std::int32_t>(3);
-  session.call({.Type = kx::requestXaRecover, .RecoveredXids = found.get(), .RecoveredCount = count.get()});
+  session.call({.Type = kx::requestXaRecover,
+                .XaFlags = TMSTARTRSCAN,
+                .RecoveredXids = found.get(),
+                .RecoveredCount = count.get()});
   return std::to_string(*count) + text(found.get(), 3 * sizeof(XID32));
 }
 

@@ -189,4 +189,29 @@ TEST_F(Closing, AnInputHandleOnASharedSocketKeepsTheQueueManagersWarning) {
   EXPECT_EQ(queue_, KXHOBJ_NONE);
 }
 
+// The records cross into a second segment, where they end at a place that is no multiple of 4.
+class OddSegments : public VerbTest {
+ protected:
+  OddSegments() : VerbTest({.maxSegmentSize = 1026, .conversationsPerSocket = 0}) {}
+};
+
+TEST_F(OddSegments, CarryNoFillForTheEmptyStringsBehindAList) {
+  std::vector<KXObjectRecord> records(10);
+  for (KXObjectRecord& record : records) record.ObjectName[0] = 'Q';
+  KXOD list = KXOD_DEFAULT;
+  list.Version = KXOD_LAST_VERSION;
+  list.RecsPresent = static_cast<std::int32_t>(records.size());
+  list.ObjectRecPtr = records.data();
+  KXHOBJ opened = KXHOBJ_NONE;
+  Answer answer;
+  KXOPEN(application_.hconn, &list, KXOO_OUTPUT, &opened, &answer.compCode, &answer.reason);
+  EXPECT_EQ(answer, done);
+  KXMD md = KXMD_DEFAULT;
+  KXPMO pmo = KXPMO_DEFAULT;
+  KXPUT1(application_.hconn, &list, &md, &pmo, 4, "data", &answer.compCode, &answer.reason);
+  EXPECT_EQ(answer, done);
+  ASSERT_EQ(queueManager_.messages("Q").size(), records.size());
+  EXPECT_EQ(queueManager_.messages("Q").back().data, "data");
+}
+
 }  // namespace

@@ -45,6 +45,7 @@ void endWithThreadsInVerbs() {
 TEST(ProcessEnd, WaitsForNoVerb) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   setenv("TSAN_OPTIONS", "report_thread_leaks=0", 0);  // nobody joins the queue manager's threads either
+  const TemporaryFilesOfChild files;
   EXPECT_EXIT(endWithThreadsInVerbs(), testing::ExitedWithCode(0), "");
 }
 

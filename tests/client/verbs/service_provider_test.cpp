@@ -206,6 +206,19 @@ TEST_F(ServiceProvider, FindsAnotherConnectionByItsIdentifier) {
   EXPECT_EQ(queueManager.problems(), "");
 }
 
+TEST_F(ServiceProvider, SurvivesTheLossOfItsSocketWhileItNamesItsOwnConnection) {
+  for (const std::int32_t conversations : {0, 10}) {
+    application_.disconnect();
+    application_.definition.Version = KXCD_LAST_VERSION;
+    application_.definition.SharingConversations = conversations;
+    ASSERT_EQ(application_.connect(), done);
+    Block inOut("SPNU", 12), in("SPNI", 44), out("SPNO", 12);
+    in.set(20, kx::xihQueryThreadEntry2()->connectionChain->ConnectionIds[0]);
+    queueManager_.failNext(Step::serviceProvider, {.close = standin::Close::beforeProcessing});
+    EXPECT_EQ(ask(cancelGet, nullptr, inOut, in, out), failed(KXRC_CONNECTION_BROKEN));
+  }
+}
+
 // Whoever read there now would take an answer that the other one waits for.
 TEST_F(ServiceProvider, LeavesTheSocketOfAnotherConnectionAlone) {
   Application other(queueManager_);

@@ -1,4 +1,4 @@
-// A long put over a line that takes seconds for it, on a channel whose heartbeats come every second.
+// A long put over a line that takes seconds for it, on a channel whose heartbeats come every two seconds.
 #include <atomic>
 #include <chrono>
 #include <thread>
@@ -63,7 +63,7 @@ class SlowLine : public testing::Test {
   Application connectedOver(const SlowRelay& relay) const {
     Application application(queueManager);
     application.definition.Version = KXCD_LAST_VERSION;
-    application.definition.HeartbeatInterval = 1;
+    application.definition.HeartbeatInterval = 2;
     std::ranges::fill(application.definition.ConnectionName, '\0');
     relay.address().copy(application.definition.ConnectionName, sizeof application.definition.ConnectionName);
     EXPECT_EQ(application.connect(KXCNO_HANDLE_SHARE_BLOCK), done);
@@ -75,17 +75,17 @@ class SlowLine : public testing::Test {
 
 TEST_F(SlowLine, LetsHeartbeatsAndOtherConversationsInBetweenTheSegmentsOfALongPut) {
   dataDirectory().write("client.ini", "TCP:\nClntSndBuffSize=65536\n");
-  const SlowRelay relay(queueManager.port(), 4 * megabyte);
+  const SlowRelay relay(queueManager.port(), megabyte);
   Application bulk = connectedOver(relay), brief = connectedOver(relay);
   std::atomic<bool> isOver = false;
   std::thread putting([&] {
-    EXPECT_EQ(bulk.put1("Q", std::string(20 * megabyte, 'x')), done);
+    EXPECT_EQ(bulk.put1("Q", std::string(7 * megabyte, 'x')), done);
     isOver = true;
   });
 
-  // Answers make heartbeats needless, so first there are none for three seconds.
-  while (relay.passed < 12 * megabyte && !isOver) std::this_thread::sleep_for(std::chrono::milliseconds(10));
-  for (int i = 0; i < 10; ++i) {
+  // Answers make heartbeats needless, so first there are none for four seconds.
+  while (relay.passed < 4 * megabyte && !isOver) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  for (int i = 0; i < 4; ++i) {
     const std::size_t before = relay.passed;
     EXPECT_EQ(brief.put1("Q", "x"), done);
     EXPECT_LT(relay.passed - before, 2 * megabyte) << "the buffers on the way hold far less";
@@ -97,9 +97,9 @@ TEST_F(SlowLine, LetsHeartbeatsAndOtherConversationsInBetweenTheSegmentsOfALongP
 }
 
 TEST_F(SlowLine, KeepsItsPartnerWhileAHeartbeatLiesBehindMegabytes) {
-  const SlowRelay relay(queueManager.port(), megabyte);
+  const SlowRelay relay(queueManager.port(), megabyte / 2);
   Application application = connectedOver(relay);
-  EXPECT_EQ(application.put1("Q", std::string(5 * megabyte, 'x')), done);
+  EXPECT_EQ(application.put1("Q", std::string(4 * megabyte, 'x')), done);
   EXPECT_EQ(application.disconnect(), done);
 }
 

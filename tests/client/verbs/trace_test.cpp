@@ -126,4 +126,16 @@ TEST_F(Traces, OfACallbackVerbKeepTheThirdWordOfItsExtension) {
   EXPECT_EQ(history.Words[start + 2], 77U);
 }
 
+TEST_F(Traces, DoNotFollowALengthThatThePutRefuses) {
+  const std::vector<char> data(10);
+  KXMD md = KXMD_DEFAULT;
+  KXPMO pmo = KXPMO_DEFAULT;
+  Answer answer;
+  const Lines lines = traceOf("20.77", [&] {
+    KXPUT(application_.hconn, queue_, &md, &pmo, INT32_MAX, data.data(), &answer.compCode, &answer.reason);
+  });
+  EXPECT_EQ(answer, failed(KXRC_DATA_LENGTH_INVALID));
+  EXPECT_EQ(std::ranges::count(lines, "< Data suppressed >"), 1);
+}
+
 }  // namespace

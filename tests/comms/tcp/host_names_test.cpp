@@ -3,21 +3,25 @@
 #include <arpa/inet.h>
 #include <netdb.h>
 
+#include <atomic>
 #include <cstdlib>
 #include <map>
 #include <set>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "lib/client/records/transport_config.h"
 #include "lib/comms/tcp/tcp_transport.h"
+#include "tests/client/verbs/application.h"
 #include "tests/comms/tcp/tcp_conversation.h"
 
 namespace {
 
-// The hosts that the resolver of this test program knows.
-std::map<std::string, std::vector<std::string>> hosts{{"localhost", {"127.0.0.1"}}};
-int nameLookups = 0;
+// The hosts that the resolver of this test program knows, also for a look-up that outlasts its test.
+auto& hosts = *new std::map<std::string, std::vector<std::string>>{{"localhost", {"127.0.0.1"}}};
+std::atomic<int> nameLookups = 0;
+std::atomic<bool> namesAreSlow = false;  // a look-up of a name takes until this is over
 
 addrinfo* answer(const std::string& text, addrinfo* next) {
   auto* address = new sockaddr_storage{};
@@ -49,7 +53,8 @@ extern "C" int getaddrinfo(const char* host, const char*, const addrinfo* hints,
   const std::vector<std::string> own{host};
   const auto& addresses = isNumeric ? own : known->second;
   for (auto text = addresses.rbegin(); text != addresses.rend(); ++text)
-    if ((text->find(':') == std::string::npos ? AF_INET : AF_INET6) == hints->ai_family)
+    if ((text->find(':') == std::string::npos ? AF_INET : AF_INET6) == hints->ai_family ||
+        hints->ai_family == AF_UNSPEC)
       *found = answer(*text, *found);
   return *found == nullptr ? EAI_NONAME : 0;
 }
@@ -64,6 +69,7 @@ extern "C" void freeaddrinfo(addrinfo* list) {
 extern "C" int getnameinfo(const sockaddr* address, socklen_t, char* name, socklen_t size, char*, socklen_t,
                            int) {
   ++nameLookups;
+  namesAreSlow.wait(true);
   char text[INET6_ADDRSTRLEN];
   inet_ntop(address->sa_family,
             address->sa_family == AF_INET
@@ -167,6 +173,53 @@ TEST_F(HostNames, AnAddressFillsItsField) {
   EXPECT_EQ(0, kx::cciTcpGetUniversalAddress(&work, conversation, text));
   EXPECT_EQ("10.0.0.1" + std::string(kx::partnerNameLength - 8, ' '),
             std::string(text, kx::partnerNameLength));
+}
+
+// ---- A resolver that takes its time ----
+
+class SlowNames : public VerbTest {
+ protected:
+  ~SlowNames() override { answerLookups(); }
+  static void answerLookups() {
+    namesAreSlow = false;
+    namesAreSlow.notify_all();
+  }
+};
+
+TEST_F(SlowNames, AreLookedUpSideBySideForConnectsThatFail) {
+  constexpr int connects = 6;
+  standin::QueueManager stopped;
+  stopped.stop();
+  nameLookups = 0;
+  namesAreSlow = true;
+  std::vector<std::thread> threads;
+  for (int i = 0; i < connects; ++i)
+    threads.emplace_back([&] {
+      EXPECT_EQ(Application(stopped).connect(KXCNO_NO_CONVERSATION_SHARING).compCode, KXCC_FAILED);
+    });
+  for (int i = 0; i < 30000 && nameLookups < connects; ++i) kx::sleepMilliseconds(1);
+  EXPECT_EQ(connects, nameLookups);
+  answerLookups();
+  for (auto& thread : threads) thread.join();
+}
+
+TEST_F(SlowNames, DoNotKeepTheNewsOfALostSocketFromItsMembers) {
+  namesAreSlow = true;
+  queueManager_.failNext(standin::Step::put, {.close = standin::Close::beforeProcessing});
+  EXPECT_EQ(application_.put(queue_, "lost"), failed(KXRC_CONNECTION_BROKEN));
+  application_.disconnect();
+  EXPECT_NE(std::string::npos, directory_.read("errors/error.log").find(queueManager_.address()));
+
+  answerLookups();
+  const std::string named = "localhost (127.0.0.1)(" + std::to_string(queueManager_.port()) + ")";
+  const auto isNamed = [&] { return directory_.read("errors/error.log").find(named) != std::string::npos; };
+  for (int tries = 0; tries < 20 && !isNamed(); ++tries) {  // a busy machine is slow with every look-up
+    ASSERT_EQ(application_.connect(), done);
+    queueManager_.failNext(standin::Step::commit, {.close = standin::Close::beforeProcessing});
+    application_.commit();
+    application_.disconnect();
+  }
+  EXPECT_TRUE(isNamed());
 }
 
 }  // namespace

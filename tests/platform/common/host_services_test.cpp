@@ -102,8 +102,20 @@ TEST(Values, DirectoriesFollowTheSetting) {
   setenv("ZVT_DATA_DIRECTORY", (directory.path() + "/").c_str(), 1);
   EXPECT_EQ(query(valueDataDirectory, 260), directory.path());
   EXPECT_EQ(query(valueDiagnosticDirectory, 2048), directory.path() + "/errors");
+
   setenv("ZVT_DATA_DIRECTORY", "/no/such/directory", 1);
-  EXPECT_EQ(query(valueDiagnosticDirectory, 2048), std::filesystem::temp_directory_path());
+  setenv("HOME", directory.path().c_str(), 1);
+  setenv("XDG_STATE_HOME", directory.file("state").c_str(), 1);
+  EXPECT_EQ(diagnosticFilePath("log"), directory.file("state/kxclient/errors/log"));
+  for (const char* made : {"state", "state/kxclient", "state/kxclient/errors"})
+    EXPECT_EQ(std::filesystem::status(directory.file(made)).permissions(), std::filesystem::perms::owner_all);
+  for (const char* useless : {"", "relative", "/dev/null"}) {
+    setenv("XDG_STATE_HOME", useless, 1);
+    EXPECT_EQ(diagnosticFilePath("log"), directory.file(".local/state/kxclient/errors/log"));
+  }
+  unsetenv("HOME");
+  EXPECT_EQ(diagnosticFilePath("log"),
+            std::filesystem::temp_directory_path() / ("kxclient." + std::to_string(geteuid()) + ".log"));
 
   char little[4];
   std::int32_t room = sizeof little;

@@ -46,7 +46,7 @@ TEST(MessageCatalogue, EveryTextIsWellFormedAndFitsItsPlace) {
   const std::map<std::uint32_t, std::size_t> limits = {{0x5618, 20}, {0x5619, 19}, {0x5620, 19}, {0x5624, 49},
                                                        {0x5649, 49}, {0x5650, 19}, {0x5749, 49}, {0x5750, 49},
                                                        {0x5751, 49}, {0x5752, 49}};
-  const std::regex marker("\\{(N[12](:x)?|T[123])\\}");
+  const std::regex marker("\\{(N[12](:x|:words)?|T[123])\\}");
   const std::regex bracketWithMarker("\\[[^\\[\\]]*\\$[^\\[\\]]*\\]");
   std::uint32_t previous = 0;
   for (const kx::MessageText& entry : kx::messageTexts()) {

@@ -1,0 +1,33 @@
+#!/usr/bin/env bash
+# Installs the build, moves the installation, and builds the first example against it in both ways.
+set -euo pipefail
+build=$1
+example=$(cd "$(dirname "$0")/../examples" && pwd)/first_message.c
+place=$(mktemp -d)
+trap 'rm -rf "$place"' EXIT
+cd "$place"
+
+cmake --install "$build" --prefix "$place/first" >/dev/null
+mv first moved
+cp "$example" app.c
+libraries=$(dirname "$(find "$place/moved" -name libkxclient.so)")
+
+# shellcheck disable=SC2046
+cc app.c -o by_pkg_config $(PKG_CONFIG_PATH=$libraries/pkgconfig pkg-config --cflags --libs kxclient)
+
+cat >CMakeLists.txt <<'END'
+cmake_minimum_required(VERSION 3.16)
+project(app C)
+find_package(kxclient 9 REQUIRED)
+add_executable(by_cmake app.c)
+target_link_libraries(by_cmake PRIVATE kxclient::kxclient)
+END
+cmake -S . -B . -G Ninja -DCMAKE_PREFIX_PATH="$place/moved" >/dev/null
+cmake --build . >/dev/null
+
+# Nobody listens on port 1. The user has no data directory, and finds the cause in a folder of his own.
+for program in by_pkg_config by_cmake; do
+  if env -u XDG_STATE_HOME HOME="$place/$program.home" ZVT_DATA_DIRECTORY=/no/such/directory \
+    LD_LIBRARY_PATH="$libraries" KXSERVER='ORDERS/TCP/127.0.0.1(1)' "./$program" Q hello; then exit 1; fi
+  grep '127.0.0.1.*(1).*ORDERS.*10061.*Connection refused' "$program.home/.local/state/kxclient/errors/error.log"
+done
