@@ -80,7 +80,7 @@ TEST_F(AcceptedConnections, TheNameInACertificateBecomesTheChannels) {
   work.pSess = &session;
   EXPECT_EQ(0, kx::cciSetChannelPeerName(&work, "CN=partner,O=x", 10, &definition, true));
   EXPECT_EQ("CN=partner", definition.TlsPeerName);
-  EXPECT_EQ("CN=partner ", std::string(status.PartnerCertificateName, 11));
+  EXPECT_EQ("CN=partner ", std::string(status.PartnerSubjectName, 11));
   work.pSess = nullptr;
 }
 
