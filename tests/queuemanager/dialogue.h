@@ -31,6 +31,7 @@ struct Dialogue {
   // By request. Only a conversation on a shared socket has several at a time.
   std::map<std::uint32_t, PartialRequest> partialRequests = {};
   std::map<std::uint32_t, LateReply> lateReplies = {};
+  Bytes replyAfterKeyReset = {};
   std::uint32_t waitingRequest = 0;  // that of the waiting get
 };
 

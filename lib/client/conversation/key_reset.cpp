@@ -67,7 +67,7 @@ std::int32_t countTowardsKeyReset(Work* work, CONV* conversation, std::uint32_t 
   const RSES* session = sendingSession(work, conversation);
   CONV* target = hasOption(conversation, convShared) ? conversation->pPrimaryConv : conversation;
   const auto flags = sharedWord(target->SSLCF).load();
-  if (session == nullptr || session->SSLResetCount <= 0 || (flags & convPartnerResetsKey) != 0) return 0;
+  if (session == nullptr || session->SSLResetCount <= 0 || (flags & convInHandshake) != 0) return 0;
 
   const auto bytes = countKeyUse(target, length);
   xtr_parms("BytesSinceSSLReset: %u, Options 0x%x, SSLCF 0x%x", bytes,

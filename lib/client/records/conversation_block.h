@@ -52,7 +52,7 @@ constexpr std::uint32_t convNamedByServerName = 0x4;  // the channel is the one 
 // Bits of CONV::SSLCF.
 constexpr std::uint32_t convHeartbeatSeen = 0x1;  // a heartbeat was answered in the middle of a verb
 constexpr std::uint32_t convHeartbeatAnswered = 0x2;
-constexpr std::uint32_t convPartnerResetsKey = 0x4;
+constexpr std::uint32_t convInHandshake = 0x4;  // the first one, or a key reset
 constexpr std::uint32_t convKeyResetPending = 0x8;
 
 // Bits of CONV::FamilyFlags: the kinds of sockets that this host offers.

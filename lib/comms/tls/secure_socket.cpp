@@ -34,7 +34,7 @@ std::int32_t openHandle(Work* work, CONV* conversation) {
   return cciSslReportError(work, conversation, status, "htv_secure_soc_open");
 }
 
-// The toolkit's code. Once the count is lowered, the toolkit may be gone.
+// The toolkit's code. The count comes last: once it is lowered, the toolkit may be unloaded.
 std::int32_t closeHandle(Work* work, CONV* conversation) {
   const ToolkitCallScope scope(work, conversation, ToolkitCallScope::Kind::closing);
   if (const auto status = cciHtvFuncs.SecureSocClose(work, &conversation->SecureHandle); status != ok)
@@ -210,9 +210,9 @@ std::int32_t shakeHands(Work* work, CONV* conversation, SocketEnd end) {
   if (const auto result = prepare(socket, end); result != 0) return result;
 
   const ToolkitCallScope scope(work, conversation);
-  sharedWord(conversation->SSLCF).fetch_or(convPartnerResetsKey);
+  sharedWord(conversation->SSLCF).fetch_or(convInHandshake);
   const auto status = cciHtvFuncs.SecureSocInit(work, socket.handle);
-  sharedWord(conversation->SSLCF).fetch_and(~convPartnerResetsKey);
+  sharedWord(conversation->SSLCF).fetch_and(~convInHandshake);
   if (end == SocketEnd::inbound)
     takeChannelName(work, conversation,
                     status == ok ? HTV_SSL_EXTN_SERVERNAME_USED : HTV_SSL_EXTN_SERVERNAME_REQUEST);

@@ -205,7 +205,7 @@ std::int32_t cciSslResetSecretKey(Work* work, CONV* conversation) {
         cciReportError2(&conversation->Memory, stateNotAllowed, {.text = {channelOrUnknown(conversation)}}));
 
   const ToolkitCallScope scope(work, conversation);
-  sharedWord(conversation->SSLCF).fetch_or(convPartnerResetsKey);
+  sharedWord(conversation->SSLCF).fetch_or(convInHandshake);
   auto status = cciHtvFuncs.SecureSocMisc(work, conversation->SecureHandle, HTV_RESET_SESSION);
   if (status == ok) status = cciHtvFuncs.SecureSocMisc(work, conversation->SecureHandle, HTV_RESET_CIPHER);
   if (status != ok) return trace.result(cciSslReportError(work, conversation, status, "htv_secure_soc_misc"));

@@ -121,8 +121,7 @@ int cciSslSessionResetCallback(htv::Handle) {
 
 void noteKeyReset(const Work* work, CONV* conversation, ResetBy by) {
   sharedWord(conversation->BytesSinceSSLReset).store(0, std::memory_order_relaxed);
-  sharedWord(conversation->SSLCF)
-      .fetch_and(~(convHeartbeatSeen | convHeartbeatAnswered | convPartnerResetsKey));
+  sharedWord(conversation->SSLCF).fetch_and(~(convHeartbeatSeen | convHeartbeatAnswered | convInHandshake));
   RSTE* status = work->pSess == nullptr ? nullptr : work->pSess->StatusEntry;
   if (status == nullptr) return;
   auto& segments = by == ResetBy::thisEnd ? status->Sent : status->Received;
