@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <charconv>
 #include <cstdlib>
 #include <new>
 #include <string>
@@ -150,6 +151,23 @@ ResultCode convert(UConverter* from, UConverter* to, std::string_view text, char
   return length <= room ? rcOk : rcOutputTooSmall;
 }
 
+CcsidClass classOf(std::int32_t ccsid, UConverter* converter) {
+  if (ccsid == ccsidUtf8) return {CcsidEncoding::utf8, CcsidType::utf8};
+  if (isUtf16(ccsid)) {
+    return {ccsid == ccsidUtf16 ? CcsidEncoding::utf16 : CcsidEncoding::ucs2, CcsidType::multiByte};
+  }
+  const UConverterType type = ucnv_getType(converter);
+  if (type == UCNV_EBCDIC_STATEFUL) return {CcsidEncoding::mixedEbcdic, CcsidType::multiByte};
+  if (type != UCNV_SBCS && type != UCNV_LATIN_1 && type != UCNV_US_ASCII) {
+    return {CcsidEncoding::mixedAscii, CcsidType::multiByte};
+  }
+  const char ebcdicBlank = 0x40;
+  const char* next = &ebcdicBlank;
+  UErrorCode status = U_ZERO_ERROR;
+  const bool isEbcdic = ucnv_getNextUChar(converter, &next, next + 1, &status) == U' ';
+  return {isEbcdic ? CcsidEncoding::ebcdic : CcsidEncoding::ascii, CcsidType::singleByte};
+}
+
 // The code set of a locale such as "de_DE.UTF-8@euro"; 0 when it names none.
 std::int32_t ccsidOfLocale(std::string_view locale) {
   const auto dot = locale.find('.');
@@ -185,6 +203,54 @@ ResultCode convertText(std::int32_t from, ByteOrder fromOrder, std::int32_t to, 
   UConverter* target = converters.targets.get(to, isLittleEndian(toOrder));
   if (source == nullptr || target == nullptr) return rcUnknownCcsid;
   return convert(source, target, {text, length}, out, outLength);
+}
+
+ResultCode xcsConvertStringToByteString(std::int32_t encoding, std::int32_t ccsid, std::size_t length,
+                                        const char* hexText, std::size_t maximum, std::uint8_t* out,
+                                        std::size_t* outLength) noexcept {
+  std::array<char, 256> converted;
+  if (ccsid != ccsidUtf8) {
+    std::size_t room = converted.size();
+    const ResultCode code = convertText(ccsid, byteOrderOf(encoding), ccsidUtf8, ByteOrder::ofThisMachine,
+                                        hexText, length, converted.data(), &room);
+    if (code != rcOk) return code == rcOutputTooSmall ? rcNotConvertible : code;
+    hexText = converted.data();
+    length = room;
+  }
+  if (length % 2 != 0 || length / 2 > maximum) return rcNotConvertible;
+  for (std::size_t place = 0; place < length / 2; ++place) {
+    const char* pair = hexText + 2 * place;
+    if (std::from_chars(pair, pair + 2, out[place], 16).ptr != pair + 2) return rcNotConvertible;
+  }
+  *outLength = length / 2;
+  return rcOk;
+}
+
+ResultCode xcsQueryCCSIDTypeFn(std::int32_t ccsid, CcsidClass* answer) noexcept {
+  UConverter* converter = openConverter(ccsid, true);
+  if (converter == nullptr) return rcUnknownCcsid;
+  *answer = classOf(ccsid, converter);
+  ucnv_close(converter);
+  return rcOk;
+}
+
+ResultCode xcsQueryCCSIDType(std::int32_t ccsid, CcsidClass* answer) noexcept {
+  if (ccsid == ccsidUtf8) {
+    *answer = {CcsidEncoding::utf8, CcsidType::utf8};
+    return rcOk;
+  }
+  // The class of the process's own CCSID is kept from the first time that somebody asks.
+  ProcessCodePage own = xihProcess.codePage.load();
+  if (own.ccsid == ccsid && own.type != 0) {
+    *answer = {CcsidEncoding{own.encoding}, CcsidType{own.type}};
+    return rcOk;
+  }
+  const ResultCode code = xcsQueryCCSIDTypeFn(ccsid, answer);
+  if (code == rcOk && own.ccsid == ccsid) {
+    xihProcess.codePage.compare_exchange_strong(
+        own, {ccsid, static_cast<std::int16_t>(answer->encoding), static_cast<std::int16_t>(answer->type)});
+  }
+  return code;
 }
 
 std::int32_t processCcsid() noexcept {
