@@ -243,6 +243,21 @@ TEST_F(SecureChannel, PresentsTheChannelsLabelAndNeverAnother) {
   EXPECT_EQ(application.visit(), done);
 }
 
+// The variable is read once in a process, so this is the example's.
+TEST_F(SecureChannel, FallsBackToTheFirstCertificateOnlyWhenAllowed) {
+  const Tunnel tunnel(queueManager.port(), {{issue({}, &root)}, Tunnel::requiringClientsOf(root)});
+  const Words command{KX_BUILD_DIRECTORY "/secure_message",
+                      "Q",
+                      "text",
+                      connectionName(tunnel.port()),
+                      repository.stem,
+                      "nobody",
+                      "O=Lab"};
+  const auto records = "ZVT_DATA_DIRECTORY=" + dataDirectory().path();
+  EXPECT_NE(Program(command, {records}).wait(), 0);
+  EXPECT_PRED2(contains, run(command, {records, "ZVT_SSL_ALLOW_DEFAULT_CERT=1"}), "\"text\"");
+}
+
 TEST_F(SecureChannel, TellsWhatIsWrongWithItsRepositoryAndWorksOnceItIsMended) {
   const Tunnel tunnel = usualTunnel();
   const auto file = repository.stem + ".kdb", stash = repository.stem + ".sth";

@@ -7,6 +7,7 @@
 
 #include "lib/client/channels/revocation_records.h"
 #include "platform/common/trace.h"
+#include "platform/directory/directory_channel_definitions.h"
 #include "tests/comms/tls/secure_channel.h"
 
 namespace {
@@ -330,6 +331,27 @@ TEST_F(Revocation, IsLookedUpInLdapServers) {
   };
   EXPECT_EQ(verdict({pointingAt(open)}, "CDPCheckExtensions=Yes"), "good");
   EXPECT_EQ(verdict({pointingAt(guarded)}, "CDPCheckExtensions=Yes"), "unknown");
+}
+
+TEST_F(Revocation, TakesItsLdapServersFromADirectoryOfChannels) {
+  const auto revoked = issue({}, &root);
+  const Directory lists(pki::revocationList(root, {revoked}), false);
+  static std::string server;
+  server = connectionName(lists.port.number);
+  const kx::DirectoryChannelDefinitions channels{
+      .available = [] { return 0; },
+      .open = [](std::int32_t, const char*, const char*, void** directory,
+                 kx::Work*) { return *directory = &server, 0; },
+      .close = [](void*, kx::Work*) {},
+      .ldapCrlServers =
+          [](void*, std::int32_t* count, kx::rfiLdapCrlEntry* list, kx::Work*) {
+            setText(list->ConnectionName, server);
+            *count = 1;
+            return 0;
+          }};
+  kx::useDirectoryChannelDefinitions(&channels);
+  EXPECT_EQ(verdict({revoked}), "revoked");
+  kx::useDirectoryChannelDefinitions(nullptr);
 }
 
 TEST_F(Revocation, GoesThroughItsOwnProxyAndNoOther) {

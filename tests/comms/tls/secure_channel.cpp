@@ -70,6 +70,8 @@ Answer SecureApplication::visit() {
 
 SecureChannel::SecureChannel(standin::Options options) : queueManager(std::move(options)) {
   setenv("KXNOSTANZACACHE", "1", 1);
+  setenv("ZVT_SSLPEER_CONSISTENCY_CHECK", "1",
+         1);  // the toolkit and the client have to read every name alike
   setenv("HOME", dataDirectory().path().c_str(), 1);
   setenv("KXCLNTCF", dataDirectory().file("client.ini").c_str(), 1);
   queueManager.defineQueue("Q");
