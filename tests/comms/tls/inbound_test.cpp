@@ -39,8 +39,8 @@ class Inbound : public SecureChannel {
   // Only a client's thread ends the environment.
   ~Inbound() override {
     kx::Work work;
-    std::int32_t ended = 0;
-    EXPECT_EQ(kx::cciSslSecureEndComms(&work, &ended), 0);
+    std::int32_t isOver = 0;
+    EXPECT_EQ(kx::cciSslSecureEndComms(&work, &isOver), 0);
     dataDirectory().write("client.ini", "");
   }
 

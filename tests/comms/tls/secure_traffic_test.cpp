@@ -333,7 +333,10 @@ class SecureExits : public SecureChannel {
     scramble(segment);
     segment.insert(segment.end(), {'s', 'e', 'a', 'l'});
   }
-  SecureExits() : SecureChannel({.maxSegmentSize = 15000, .exits = {.receive = unseal, .send = seal}}) {}
+  SecureExits()
+      : SecureChannel(
+            {.maxSegmentSize = 15000,
+             .exits = {.security = [](auto&) { return std::nullopt; }, .receive = unseal, .send = seal}}) {}
 };
 
 TEST_F(SecureExits, WorkOnClearDataAndKnowThePartner) {
