@@ -20,7 +20,7 @@ inline void check(std::int32_t compCode, std::int32_t reason) {
 class Application {
  public:
   explicit Application(const std::string& address, std::int32_t conversationsOfASocket = 0,
-                       std::int32_t transport = KXTRANSPORT_TCP) {
+                       std::int32_t transport = KXTRANSPORT_TCP, KXSCO* tls = nullptr) {
     KXCD definition = KXCD_DEFAULT;
     definition.Version = 9;
     definition.SharingConversations = conversationsOfASocket;
@@ -30,7 +30,11 @@ class Application {
     std::string_view("BENCH").copy(definition.ChannelName, sizeof definition.ChannelName);
     address.copy(definition.ConnectionName, sizeof definition.ConnectionName);
     KXCNO options = KXCNO_DEFAULT;
-    options.Version = 2;
+    options.Version = tls == nullptr ? 2 : 4;
+    options.TlsConfigPtr = tls;
+    if (tls != nullptr)
+      std::string_view("ECDHE_RSA_AES_128_GCM_SHA256")
+          .copy(definition.SSLCipherSpec, sizeof definition.SSLCipherSpec);
     options.ClientConnPtr = &definition;
     KXCONNX("", &options, &hconn, &compCode, &reason);
     check(compCode, reason);

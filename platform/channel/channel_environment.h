@@ -11,7 +11,7 @@ const char* cccGetEnv(const char* name, char* buffer, std::size_t size);
 // True also for a variable that is set to the empty text.
 bool cccIsEnvSet(const char* name);
 
-// Upper-cases the ASCII letters in place.
+// Change the case of the ASCII letters in place.
 void cccUpper(char* text, std::size_t length);
 void cccLower(char* text, std::size_t length);
 

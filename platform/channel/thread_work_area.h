@@ -30,12 +30,20 @@ constexpr std::uint32_t workReconnecting = 0x80000000;    // the thread re-estab
 
 // Bits of Work::ConsoleTraceOptions: which lines are echoed while workConsoleTrace is set.
 constexpr std::uint32_t consoleReadAhead = 0x1;
+constexpr std::uint32_t consoleTls = 0x1;
 constexpr std::uint32_t consoleConfiguration = 0x2;
 constexpr std::uint32_t consolePrimaryConversation = 0x80;
 constexpr std::uint32_t consoleConversations = 0x400;
 constexpr std::uint32_t consoleSegments = 0x800;
 
 constexpr std::uint32_t workInChannelExit = 0x1;  // bit of Work::ExitCallFlags
+
+// What the thread's last TLS failure was about. Texts that fill their field have no terminator.
+struct TlsFailure {
+  std::int32_t ToolkitCode = 0;
+  char ToolkitCall[80]{};
+  char PartnerName[256]{};
+};
 
 struct Work {
   std::uint32_t Flags = 0;
@@ -55,6 +63,7 @@ struct Work {
   std::uint16_t ExitNesting = 0;  // exits and hooks that run on the thread
   std::uint32_t ExitCallFlags = 0;
   std::int32_t StartOption = -1;  // for threads and programs that a listener starts
+  TlsFailure LastTlsFailure;
   std::uint32_t KillPending = 0;  // set by an owner outside of the library, from any thread
 };
 

@@ -15,9 +15,11 @@
 
 #include <algorithm>
 #include <charconv>
+#include <climits>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <memory>
 #include <new>
 #include <string>
 #include <string_view>
@@ -117,6 +119,11 @@ ResultCode xcsLoadFunction(const char* library, SubPool, std::uint32_t*, Library
 ResultCode xcsGetLibraryName(SubPool, char* name, std::size_t size) {
   if (size > 0) *name = '\0';
   return rcNoSuchValue;
+}
+
+ResultCode xcsQueryModuleHandle(const char* fileName, int, LibraryHandle* handle) {
+  handle->library = dlopen(fileName, RTLD_NOW | RTLD_LOCAL | RTLD_NOLOAD);
+  return handle->library != nullptr ? rcOk : rcLibraryNotFound;
 }
 
 ResultCode xcsQueryProcAddr(LibraryHandle handle, const char* name, void** address, bool failureExpected) {
@@ -246,6 +253,30 @@ ResultCode giveText(std::string_view text, char* buffer, std::int32_t* length) {
   return rcOk;
 }
 
+// The loader's own name for a file may be relative to a working directory that has changed since. The
+// system's is absolute.
+ResultCode giveToolkitLocation(char* buffer, std::int32_t* length) {
+  const auto own = reinterpret_cast<std::uintptr_t>(&giveToolkitLocation);
+  const std::unique_ptr<FILE, int (*)(FILE*)> mappings(std::fopen("/proc/self/maps", "re"), std::fclose);
+  char line[PATH_MAX + 128];
+  while (mappings != nullptr && std::fgets(line, sizeof line, mappings.get()) != nullptr) {
+    std::uintptr_t start, end;
+    const char* path = std::strchr(line, '/');
+    if (path == nullptr || std::sscanf(line, "%lx-%lx", &start, &end) != 2 || own < start || own >= end)
+      continue;
+    const char* name = std::strrchr(path, '/');
+    return giveText(std::string(path, name) + "/kxclient/htvit", buffer, length);
+  }
+  return rcNoSuchValue;
+}
+
+// The toolkit makes no directories.
+ResultCode giveToolkitTraceDirectory(char* buffer, std::int32_t* length) {
+  const auto directory = diagnosticDirectory();
+  mkdir(directory.c_str(), 0755);
+  return giveText(directory, buffer, length);
+}
+
 // The file name of the executable, in a field of the given length.
 ResultCode giveApplicationName(char* buffer, std::int32_t length) {
   char path[4096];
@@ -282,6 +313,8 @@ ResultCode xcsQueryValue(int id, char* buffer, std::int32_t* length) {
       case valueProgramsDirectory: return giveText(KX_PROGRAMS_DIRECTORY, buffer, length);
       case valueDataDirectory: return giveText(dataDirectory(), buffer, length);
       case valueDiagnosticDirectory: return giveText(diagnosticDirectory(), buffer, length);
+      case valueToolkitTraceDirectory: return giveToolkitTraceDirectory(buffer, length);
+      case valueToolkitLocation: return giveToolkitLocation(buffer, length);
       case valueApplicationName: return giveApplicationName(buffer, *length);
       default: return rcNoSuchValue;
     }

@@ -17,7 +17,7 @@ namespace kx {
 // Names of files and libraries are read with secure_getenv instead, so that they count for nothing in a
 // program that runs with the rights of another user.
 
-// Null when the variable is not set.
+// The value or null; copy it at once.
 const char* xcsGetEnv(const char* name);
 // True also for a variable that is set to the empty text.
 bool xcsIsEnvironment(const char* name);
@@ -37,6 +37,8 @@ struct LibraryHandle {
 // be used.
 ResultCode xcsLoadFunction(const char* library, SubPool context, std::uint32_t* unused, LibraryHandle* handle,
                            std::uint32_t options);
+// Takes a reference to a library that is loaded already, by its file name; rcLibraryNotFound for any other.
+ResultCode xcsQueryModuleHandle(const char* fileName, int reserved, LibraryHandle* handle);
 // A missing name is traced unless the caller expects it.
 ResultCode xcsQueryProcAddr(LibraryHandle handle, const char* name, void** address,
                             bool failureExpected = false);
@@ -78,8 +80,10 @@ enum QueryValue : int {
   valueQueueManagerDirectory = 6,
   valueProgramsDirectory = 11,
   valueDataDirectory = 29,
+  valueToolkitTraceDirectory = 31,
   valueDiagnosticDirectory = 32,
   valueApplicationName = 39,  // 28 characters, padded with blanks
+  valueToolkitLocation = 41,  // beside the file that holds this code
 };
 
 // *length: room in, bytes out. Directories end with a NUL and without a separator. rcNoSuchValue for a value

@@ -15,6 +15,7 @@
 
 #include "platform/common/cancellation.h"
 #include "platform/common/host_services.h"
+#include "platform/common/toolkit_trace_switches.h"
 
 namespace kx {
 
@@ -105,6 +106,7 @@ void applySwitch(std::string_view word) {
   constexpr std::string_view file = "file=";
   if (word == "on") xihProcess.traceActive = true;
   if (word == "detail") xihProcess.traceDetail = true;
+  if (word == "tls") traceToolkit = true;
   if (word.starts_with(data)) {
     std::int32_t length;
     word.remove_prefix(data.size());

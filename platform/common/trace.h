@@ -1,6 +1,6 @@
 // The trace: who calls what with which data, line by line, once it is switched on.
 //
-// The variable ZVT_TRACE holds the switches, separated by commas: on, detail, data=N, file=NAME.
+// The variable ZVT_TRACE holds the switches, separated by commas: on, detail, tls, data=N, file=NAME.
 #pragma once
 
 #include <cstddef>

@@ -5,6 +5,7 @@
 
 namespace kx {
 
+struct rfiLdapCrlEntry;
 struct Work;
 
 // The operations of a directory. Only `available` is called before it has answered 0.
@@ -27,6 +28,10 @@ struct DirectoryChannelDefinitions {
   std::int32_t (*readByName)(void* directory, const char name[20], std::uint16_t* length, void* buffer,
                              Work* work) = nullptr;
   std::int32_t (*write)(void* directory, const void* record, Work* work) = nullptr;
+
+  // The LDAP servers that keep revocation lists, into a list with room for ten. 0, or a code of its own.
+  std::int32_t (*ldapCrlServers)(void* directory, std::int32_t* count, rfiLdapCrlEntry* list,
+                                 Work* work) = nullptr;
 };
 
 // The directory in use. By default there is none: its `available` answers 1.

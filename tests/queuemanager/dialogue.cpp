@@ -260,7 +260,10 @@ void takePlainSegment(Dialogue& dialogue, std::uint32_t request, const SegmentHe
     case SegmentInitial:
     case SegmentUserIdentifier:
     case SegmentAuthentication: return takeRequest(dialogue, request, {header.type, segment, {}});
-    case SegmentStatus: return takeStatus(dialogue.conversation, header);
+    case SegmentStatus:
+      if (header.flags != FlagKeyIsReset) return takeStatus(dialogue.conversation, header);
+      expect(!dialogue.replyAfterKeyReset.empty(), "a key is reset without being asked for");
+      return send(dialogue.conversation, std::exchange(dialogue.replyAfterKeyReset, {}), {});
     case SegmentSecurity: return takeSecurity(dialogue, request, segment);
     default: throw ProtocolError("a segment has the type " + std::to_string(header.type));
   }
@@ -279,6 +282,12 @@ void deliver(Dialogue& dialogue, std::uint32_t request, Bytes reply, const Fault
   if (fault.edit) fault.edit(reply);
   if (fault.shortenTo) shorten(reply, *fault.shortenTo);
   for (int i = 0; i < fault.heartbeats; ++i) sendHeartbeat(dialogue.heartbeats, conversation);
+  if (fault.keyReset) {
+    dialogue.replyAfterKeyReset = std::move(reply);
+    return send(conversation,
+                withItsHeader(dialogue, request, singleSegment(SegmentRenegotiate, 0, conversation.ccsid)),
+                {});
+  }
   if (fault.delay.count() > 0) {
     dialogue.lateReplies[request] = {std::move(reply), Clock::now() + fault.delay, fault.breakOffAfter};
     return;

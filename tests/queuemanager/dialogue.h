@@ -32,6 +32,7 @@ struct Dialogue {
   // By request. Only a conversation on a shared socket has several at a time.
   std::map<std::uint32_t, PartialRequest> partialRequests = {};
   std::map<std::uint32_t, LateReply> lateReplies = {};
+  Bytes replyAfterKeyReset = {};
   std::uint32_t waitingRequest = 0;  // that of the waiting get
 
   std::deque<LateReply> heldBack = {};  // a message sent ahead that comes late, and all behind it

@@ -126,7 +126,8 @@ struct Fault {
   // The reply comes late, or with something before it.
   std::chrono::milliseconds delay = {};
   int heartbeats = 0;
-  bool noReply = false;  // it never comes, and the socket stays open
+  bool keyReset = false;  // the client is asked to renew its secret key, and the reply waits for that
+  bool noReply = false;   // it never comes, and the socket stays open
 
   // The reply comes in segments of at most this size, which is 512 or more.
   std::size_t segmentSize = 0;

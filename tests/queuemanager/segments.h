@@ -21,6 +21,7 @@ enum SegmentType : std::uint8_t {
   SegmentUserIdentifier = 8,
   SegmentHeartbeat = 9,
   SegmentAuthentication = 10,
+  SegmentRenegotiate = 11,
   SegmentSocketAction = 12,
   SegmentMessageAhead = 13,
   SegmentRequestMessages = 14,
@@ -38,6 +39,7 @@ enum SegmentFlag : std::uint8_t {
   FlagChannelEnds = 0x08,
   FlagFirst = 0x10,
   FlagLast = 0x20,
+  FlagKeyIsReset = 0x40,
 };
 
 // A client broke the protocol; its connection ends.

@@ -99,7 +99,8 @@ bool openConversation(Attempt& attempt) {
   if ((connection->ConnectOptions & KXCNO_ALL_CONVERSATIONS_SHARE) != 0 &&
       attempt.definition.Cd.SharingConversations > 1) {
     const ChannelDefinition* application = attempt.connect.Application;
-    rcafGetConvClass(connection, application != nullptr ? *application : attempt.definition);
+    rcafGetConvClass(connection, application != nullptr ? *application : attempt.definition,
+                     attempt.connect.TlsOptions);
     if (!attempt.succeeded(joinSharedSocket(attempt.work, connection, attempt.definition, &turn)))
       return false;
   }

@@ -5,6 +5,8 @@
 #include <mutex>
 
 #include "lib/client/channels/channel_definition.h"
+#include "lib/client/connection/tls_options.h"
+#include "platform/common/text.h"
 #include "platform/common/trace.h"
 
 namespace kx {
@@ -12,6 +14,7 @@ namespace {
 
 struct RMCC {
   ChannelDefinition Definition;
+  std::unique_ptr<TlsOptions> Tls;
   std::int32_t Number;
   std::int32_t UseCount = 0;
 };
@@ -24,15 +27,24 @@ std::list<RMCC>& conversationClasses() {
   return classes;
 }
 
+bool belongsTo(const RMCC& known, const ChannelDefinition& definition, const TlsOptions* tls) {
+  if (!sameChannelDefinition(known.Definition, definition)) return false;
+  if (tls == nullptr || known.Tls == nullptr) return tls == nullptr && known.Tls == nullptr;
+  return rcafSameTlsOptions(tls->Options, known.Tls->Options);
+}
+
 }  // namespace
 
-void rcafGetConvClass(RKXC* connection, const ChannelDefinition& definition) {
+void rcafGetConvClass(RKXC* connection, const ChannelDefinition& definition, const KXSCO* tlsOptions) {
   rcafReleaseConvClass(connection);
+  std::unique_ptr<TlsOptions> tls;
+  if (tlsOptions != nullptr && !fieldText(definition.Cd.SSLCipherSpec).empty())
+    rccvCopySCO(*tlsOptions, &tls);
   const std::lock_guard lock(classMutex);
   auto& classes = conversationClasses();
   auto found = std::ranges::find_if(
-      classes, [&](const RMCC& known) { return sameChannelDefinition(known.Definition, definition); });
-  if (found == classes.end()) found = classes.insert(found, {definition, ++lastNumber});
+      classes, [&](const RMCC& known) { return belongsTo(known, definition, tls.get()); });
+  if (found == classes.end()) found = classes.insert(found, {definition, std::move(tls), ++lastNumber});
   ++found->UseCount;
   connection->ConvClassNumber = found->Number;
   xtr_parms("pConn -> ConvClassNumber : %d", found->Number);

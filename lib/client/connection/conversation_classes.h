@@ -1,4 +1,5 @@
-// Connections over the same channel definition are of one class: they may share a socket.
+// Connections over the same channel definition are of one class: they may share a socket. Under TLS they also
+// have the same options, since a socket is authenticated once, with the certificate of whoever opened it.
 #pragma once
 
 #include "lib/client/records/connection_record.h"
@@ -8,7 +9,8 @@ namespace kx {
 struct ChannelDefinition;
 
 // A connection has one class at most; an earlier one is given up.
-void rcafGetConvClass(RKXC* connection, const ChannelDefinition& definition);
+void rcafGetConvClass(RKXC* connection, const ChannelDefinition& definition,
+                      const KXSCO* tlsOptions = nullptr);
 void rcafReleaseConvClass(RKXC* connection);
 
 }  // namespace kx

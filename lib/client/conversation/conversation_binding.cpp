@@ -10,6 +10,7 @@
 #include "lib/client/conversation/secure_dispatch.h"
 #include "lib/client/records/conversation_results.h"
 #include "lib/client/records/transport_config.h"
+#include "lib/client/session/tls_settings.h"
 #include "lib/comms/lu62/lu62_transport.h"
 #include "lib/comms/netbios/netbios_transport.h"
 #include "lib/comms/spx/spx_transport.h"
@@ -158,6 +159,7 @@ std::int32_t clbBindTransport(Work* work, TransportConfig* config, CONV** conver
 void clbFreeBlock(CONV* conversation) {
   emptyConversationMemory(&conversation->Memory);
   xcsFreeMemFn(0, componentCommunications, 0, conversation->pPeerHostNameList);
+  xcsFreeMemFn(0, componentCommunications, 0, conversation->CertificateMap);
   conversation->EyeCatcher[0] = '?';
   xcsFreeMemFn(0, componentCommunications, 0, conversation);
 }
@@ -171,13 +173,14 @@ void clbDropAccepted(TransportConfig* config) {
   }
 }
 
-std::int32_t clbBindSecure(Work* work, CONV* conversation) {
+std::int32_t clbBindSecure(Work*, CONV* conversation) {
   FunctionTrace trace(componentCommunications, conversationBindSecure);
   conversation->Secure = {};
   if (conversation->SecureType == securePlain) return 0;
   if (conversation->SecureType == secureTls) {
     conversationTotals.SecureEndHook = cciSslSecureEndComms;
-    return trace.result(cciSslBindOperations(work, conversation));
+    cciSslBindOperations(conversation);
+    return 0;
   }
   return trace.result(cciReportError2(
       &conversation->Memory, stateNotAllowed,

@@ -22,7 +22,7 @@ using SecureEndRoutine = std::int32_t (*)(Work*, std::int32_t* unloaded);
 
 struct ConversationTotals {
   std::int32_t ConversationCount = 0;
-  std::int32_t SslConversationCount = 0;  // of client threads
+  std::int32_t SslConversationCount = 0;
   // What the process's TLS environment was set up with. Blocks of the common services' memory: the options,
   // the array of their records, and the user name of each record.
   KXSCO* SavedSslOptions = nullptr;

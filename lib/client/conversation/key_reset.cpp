@@ -67,15 +67,14 @@ std::int32_t countTowardsKeyReset(Work* work, CONV* conversation, std::uint32_t 
   const RSES* session = sendingSession(work, conversation);
   CONV* target = hasOption(conversation, convShared) ? conversation->pPrimaryConv : conversation;
   const auto flags = sharedWord(target->SSLCF).load();
-  if (session == nullptr || session->SSLResetCount <= 0 || (flags & convPartnerResetsKey) != 0) return 0;
+  if (session == nullptr || session->SSLResetCount <= 0 || (flags & convInHandshake) != 0) return 0;
 
-  target->BytesSinceSSLReset += length;
-  xtr_parms("BytesSinceSSLReset: %u, Options 0x%x, SSLCF 0x%x", target->BytesSinceSSLReset,
+  const auto bytes = countKeyUse(target, length);
+  xtr_parms("BytesSinceSSLReset: %u, Options 0x%x, SSLCF 0x%x", bytes,
             sharedWord(conversation->Options).load(), flags);
   const bool afterHeartbeat =
       hasOption(conversation, convShared) && (flags & (convHeartbeatSeen | convHeartbeatAnswered)) != 0;
-  if (target->BytesSinceSSLReset <= static_cast<std::uint32_t>(session->SSLResetCount) && !afterHeartbeat)
-    return 0;
+  if (bytes <= static_cast<std::uint32_t>(session->SSLResetCount) && !afterHeartbeat) return 0;
 
   if (hasOption(target, convPrimary)) return isReceiveThread(target) ? 0 : cccRequestKeyReset(work, target);
   return session->DirectKeyReset == 1 ? cccSslResetSecretKey(work, target) : 0;

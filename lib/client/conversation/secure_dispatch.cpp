@@ -72,8 +72,8 @@ std::int32_t cccSslBind(Work* work, CONV* conversation) {
   FunctionTrace trace(componentCommunications, conversationSslBind);
   std::lock_guard hold(ConversationCountMutex);
   const auto result = clbBindSecure(work, conversation);
-  if ((work->Flags & workClientThread) == 0 || conversation->SecureType != secureTls)
-    return trace.result(result);
+  // Inbound ones, too: else the next disconnect of any connection would end the environment under them.
+  if (conversation->SecureType != secureTls || conversation->SecureCounted != 0) return trace.result(result);
   conversation->SecureCounted = 1;
   ++conversationTotals.SslConversationCount;
   xtr_parms("SSL Conversation count = %d", conversationTotals.SslConversationCount);

@@ -10,11 +10,6 @@ namespace kx {
 // Fills the operations by the conversation's SecureType.
 std::int32_t cccSslBind(Work* work, CONV* conversation);
 
-// Modes of cccSslEnableWeakCipherSpecs.
-constexpr std::int32_t tlsSetUpBegins = 1;
-constexpr std::int32_t tlsSetUpFailed = 2;
-constexpr std::int32_t tlsSetUpDone = 4;
-
 // The settings of the process's TLS environment, in the order in which they are applied.
 std::int32_t cccSslEnableWeakCipherSpecs(Work* work, CONV* conversation, std::int32_t mode,
                                          std::int32_t* environmentExists);

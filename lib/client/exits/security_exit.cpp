@@ -55,8 +55,8 @@ std::int32_t askSecurityExit(Work* work, std::int32_t reason, SecurityTalk* talk
   SecurityExit* security = securityExitOf(session);
   ExitRun run(work, securityKind, reason);
   run.parameters.MaxSegmentLength = longestMessage(*session);
-  run.parameters.TlsIssuerNamePtr = session->PartnerCertificateName;
-  run.parameters.TlsIssuerNameLength = static_cast<std::int32_t>(session->PartnerCertificateNameLength);
+  run.parameters.TlsIssuerNamePtr = session->PartnerIssuerName;
+  run.parameters.TlsIssuerNameLength = static_cast<std::int32_t>(session->PartnerIssuerNameLength);
 
   ExitData data{talk->buffer.data(), static_cast<std::int32_t>(talk->buffer.size()),
                 static_cast<std::int32_t>(talk->heard)};

@@ -73,11 +73,11 @@ void showAgreedValues(const RSES* session) {
 void rssSavePeerField(Work* work) {
   FunctionTrace trace(componentClient, sessionSavePeerField);
   const RSES* session = work->pSess;
-  if (session->PartnerCertificateName == nullptr) return;
-  auto& shown = session->StatusEntry->PartnerCertificateName;
+  if (session->PartnerIssuerName == nullptr) return;
+  auto& shown = session->StatusEntry->PartnerIssuerName;
   std::memset(shown, ' ', sizeof shown);
-  std::memcpy(shown, session->PartnerCertificateName,
-              std::min<std::size_t>(session->PartnerCertificateNameLength, sizeof shown));
+  std::memcpy(shown, session->PartnerIssuerName,
+              std::min<std::size_t>(session->PartnerIssuerNameLength, sizeof shown));
 }
 
 std::string_view channelNameOf(const RSES* session) {

@@ -19,7 +19,7 @@ void restartCounters(RSTE* entry);
 // What the definition says, as far as the partner has agreed to it.
 void showAgreedValues(const RSES* session);
 
-// Shows the name in the partner's certificate, if there is one.
+// Shows who signed the partner's certificate, if there is one.
 void rssSavePeerField(Work* work);
 
 // For messages; "????" before the session has a status entry.

@@ -17,6 +17,7 @@ constexpr std::uint8_t channelEnded = 3;
 constexpr std::uint32_t substateSend = 200;
 constexpr std::uint32_t substateReceive = 300;
 constexpr std::uint32_t substateConnect = 1250;
+constexpr std::uint32_t substateTlsHandshake = 1300;
 constexpr std::uint32_t substateNameLookup = 1400;
 constexpr std::uint32_t substateCompression = 1800;
 
@@ -55,6 +56,11 @@ struct CompressionStatistics {
   }
 };
 
+struct KeyResetCounters {
+  std::atomic<std::uint32_t> Count{0};
+  std::atomic<std::uint32_t> LastTime{0};  // seconds since 1970-01-01
+};
+
 struct RSTE {
   char EyeCatcher[4]{'R', 'S', 'T', 'E'};
   std::int32_t Version = 4;
@@ -67,10 +73,12 @@ struct RSTE {
   char PartnerQMgrName[48]{};
   char LocalAddress[48]{};
   std::uint32_t ThreadNumber = 0;
-  std::uint32_t TlsCipher = 0;
+  std::uint32_t TlsProtocol = 0;
   std::int32_t HdrCompression = 0;
   std::int32_t MsgCompression = 0;
-  char PartnerCertificateName[256]{};
+  char PartnerSubjectName[256]{};  // of its certificate
+  char PartnerIssuerName[256]{};
+  KeyResetCounters KeyResets;
   char PartnerProductId[12]{};
   char UnitOfWorkId[8]{};
   SegmentCounters Sent;

@@ -21,10 +21,10 @@ struct CONV;
 struct RSES;
 struct Work;
 struct ReplyWaiter;
-struct InboundCertificateMap;
+struct cciSslCallbackData;
+struct cciSslCertificateMap;
 
 // Bits of CONV::Options.
-constexpr std::uint32_t convTlsReserved1 = 0x1;
 constexpr std::uint32_t convBroken = 0x4;
 constexpr std::uint32_t convBeingFreed = 0x8;
 constexpr std::uint32_t convForceClose = 0x80;
@@ -41,18 +41,18 @@ constexpr std::uint32_t convHasReceived = 0x40000;
 constexpr std::uint32_t convNoMoreConvs = 0x80000;
 constexpr std::uint32_t convEndSent = 0x200000;
 constexpr std::uint32_t convReconnecting = 0x400000;
-constexpr std::uint32_t convTlsReserved2 = 0x00800000;
+constexpr std::uint32_t convInSslInitCount = 0x00800000;
 constexpr std::uint32_t convEnding = 0x1000000;  // by its connection's own thread
 constexpr std::uint32_t convEndAcknowledged = 0x2000000;
 constexpr std::uint32_t convClosing = 0x8000000;
 
 // Bits of CONV::Options2, besides those of TcpSettings::Flags.
-constexpr std::uint32_t convTlsState = 0x4;
+constexpr std::uint32_t convNamedByServerName = 0x4;  // the channel is the one that the TLS client asked for
 
 // Bits of CONV::SSLCF.
 constexpr std::uint32_t convHeartbeatSeen = 0x1;  // a heartbeat was answered in the middle of a verb
 constexpr std::uint32_t convHeartbeatAnswered = 0x2;
-constexpr std::uint32_t convPartnerResetsKey = 0x4;
+constexpr std::uint32_t convInHandshake = 0x4;  // the first one, or a key reset
 constexpr std::uint32_t convKeyResetPending = 0x8;
 
 // Bits of CONV::FamilyFlags: the kinds of sockets that this host offers.
@@ -61,6 +61,13 @@ constexpr std::uint32_t familyV6 = 0x2;
 
 constexpr std::uint32_t securePlain = 1;
 constexpr std::uint32_t secureTls = 2;
+
+constexpr std::uint32_t largestSecureSegment = 15360;  // so that each fits one TLS record
+
+// Modes of SecureFunctionTable::EnableWeakCipherSpecs.
+constexpr std::int32_t tlsSetUpBegins = 1;
+constexpr std::int32_t tlsSetUpFailed = 2;
+constexpr std::int32_t tlsSetUpDone = 4;
 
 constexpr int noSocket = -1;
 constexpr char conversationEyeCatcher[4] = {'C', 'O', 'N', 'V'};
@@ -115,7 +122,7 @@ struct SecureFunctionTable {
   std::int32_t (*SetSuiteB)(Work*, CONV*, std::int32_t policies);
   std::int32_t (*InitEnvironment)(Work*, CONV*);
   std::int32_t (*SecureConversation)(Work*, CONV*, ChannelDefinition**);
-  std::int32_t (*CheckConversation)(Work*, CONV*);
+  std::int32_t (*CheckConversation)(Work*, CONV*, ChannelDefinition**);
   std::int32_t (*SecureSend)(Work*, CONV*, std::uint32_t length, const char* segment,
                              std::uint32_t* transferState);
   std::int32_t (*SecureReceive)(Work*, CONV*, std::uint32_t* length, char** segment,
@@ -209,7 +216,6 @@ struct CONV {
   SecureFunctionTable Secure;
   std::int32_t (*pSslBindHook)(Work*, CONV*);
   std::int32_t (*pSslSetupHook)(Work*, CONV*, std::int32_t environmentExists);
-  std::int32_t (*pCommsTraceHook)(Work*, CONV*, std::int32_t, const void*, std::uint32_t);
 
   // NetBIOS.
   std::uint8_t SessionNumber;
@@ -239,15 +245,16 @@ struct CONV {
 
   // TLS.
   std::uint32_t SecureType;
-  std::uint32_t BytesSinceSSLReset;
-  std::uint32_t SSLCF;  // shared
-  void* SecureHandle;
+  std::uint32_t BytesSinceSSLReset;  // shared
+  std::uint32_t SSLCF;               // shared
+  void* SecureHandle;  // members have copies of this and the next; only the primary conversation closes
+  cciSslCallbackData* CallbackData;
   std::uint32_t SSLRecvHeld;
   std::uint32_t SSLRecvUsed;
-  std::uint32_t SSLCipher;
+  std::uint32_t TlsProtocol;
   std::int32_t PendingSSLError;
   char CertificateLabel[307];
-  InboundCertificateMap* CertificateMap;
+  cciSslCertificateMap* CertificateMap;  // a block of the common services, freed with the conversation
 
   char CommsTraceInstance[16];
 };
@@ -272,6 +279,15 @@ constexpr std::uint32_t freeAbnormally = 0x1;
 constexpr std::uint32_t freeClosesSocket = 0x2;
 constexpr std::uint32_t freeFinally = 0x4;
 constexpr std::uint32_t sessionEndFreeOptions = freeClosesSocket | freeFinally;
+
+// Adds bytes that have passed under the secret key, and gives the sum. Sender and reader count at once.
+inline std::uint32_t countKeyUse(CONV* conversation, std::uint32_t bytes) {
+  constexpr std::uint32_t enough = 0x7FFFFFFF;  // one that only receives must not count its way back to 0
+  const auto count = sharedWord(conversation->BytesSinceSSLReset);
+  return count.load(std::memory_order_relaxed) > enough
+             ? enough
+             : count.fetch_add(bytes, std::memory_order_relaxed) + bytes;
+}
 
 // Seconds that the partner of a shared socket has for answering a heartbeat.
 inline std::int32_t heartbeatAnswerTime(const CONV* primary) {

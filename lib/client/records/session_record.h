@@ -87,8 +87,9 @@ struct RSES {
   std::uint8_t AgreedMessageCode = 0;      // which the partner keeps to when an exit switches compression off
   MutexHandle CompressionLock = nullptr;   // guards the state of the compressor
   CompressionState* Compressor = nullptr;  // from the first compressed segment on
-  char* PartnerCertificateName = nullptr;
-  std::uint32_t PartnerCertificateNameLength = 0;
+  char* PartnerIssuerName = nullptr;       // who signed the partner's certificate
+  std::uint32_t PartnerIssuerNameLength = 0;
+  char CertificateLabel[64]{};      // that the TLS handshake was made with, padded with blanks
   std::uint32_t ConvPerSocket = 0;  // conversations that the socket may carry, 0 = not shared
   RSES* PrimarySession = nullptr;   // what the socket agreed, once it is shared
   RKXC* Connection = nullptr;

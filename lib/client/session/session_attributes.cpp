@@ -38,8 +38,8 @@ void rmsCopySessionAttrs(RSES* to, const RSES* from) {
   renew(to->SSLResetCount, from->SSLResetCount);
   std::ranges::copy(from->Compression, to->Compression);
   to->AgreedMessageCode = from->AgreedMessageCode;
-  to->PartnerCertificateName = from->PartnerCertificateName;
-  to->PartnerCertificateNameLength = from->PartnerCertificateNameLength;
+  to->PartnerIssuerName = from->PartnerIssuerName;
+  to->PartnerIssuerNameLength = from->PartnerIssuerNameLength;
   to->ConvPerSocket = from->ConvPerSocket;
   to->CapabilityFlags = from->CapabilityFlags;
   to->PasswordProtection = from->PasswordProtection;

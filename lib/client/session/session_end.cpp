@@ -93,7 +93,7 @@ std::int32_t rmsEndSession(const char* channelName, Work* work) {
   if (session->PartnerChannelName[0] != '\0')
     rmsDefineClusterSender(work, session->PartnerChannelName, channelName);
 
-  xcsFreeMemFn(0, componentClient, 0, session->PartnerCertificateName);
+  xcsFreeMemFn(0, componentClient, 0, session->PartnerIssuerName);
   if ((session->Flags & sessionOwnsDefinition) != 0) delete session->Definition;
   if (session->PrimarySession != nullptr) freeSession(session->PrimarySession);
   freeSession(session);

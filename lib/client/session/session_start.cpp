@@ -19,7 +19,7 @@
 #include "lib/client/segments/session_segments.h"
 #include "lib/client/session/initial_data.h"
 #include "lib/client/session/session_attributes.h"
-#include "lib/comms/tls/tls_layer.h"
+#include "lib/client/session/tls_settings.h"
 #include "lib/wire/segment_header.h"
 #include "platform/channel/thread_work_area.h"
 #include "platform/common/host_services.h"
@@ -127,18 +127,20 @@ TransportConfig transportOf(const Work* work, const KXCD& definition) {
   return config;
 }
 
-// Only TCP/IP runs under TLS, and a channel that asks for it is never served in plain.
-std::int32_t checkTransportCanBeSecure(Work* work, const KXCD& definition) {
-  const auto cipherSpec = fieldText(definition.SSLCipherSpec);
-  if (definition.TransportType == transportTcp || cipherSpec.empty() || cipherSpec[0] == ' ') return 0;
+bool namesCipherSpec(const KXCD& definition) {
+  return definition.SSLCipherSpec[0] != '\0' && definition.SSLCipherSpec[0] != ' ';
+}
+
+// There is no TLS over the other transports, and a channel that asks for it is never served in plain.
+std::int32_t checkTransport(Work* work, const KXCD& definition) {
+  if (!namesCipherSpec(definition) || definition.TransportType == transportTcp) return 0;
   return rrxError2(&work->Error, cipherSpecNotUsable,
-                   {.text = {fieldText(definition.ChannelName), cipherSpec}});
+                   {.text = {fieldText(definition.ChannelName), fieldText(definition.SSLCipherSpec)}});
 }
 
 void rmsSetConversationType(CONV* conversation, const ChannelDefinition& definition) {
   FunctionTrace trace(componentClient, sessionSetConversationType);
-  const char cipherSpec = definition.Cd.SSLCipherSpec[0];
-  const bool secure = conversation->TransportType == transportTcp && cipherSpec != '\0' && cipherSpec != ' ';
+  const bool secure = namesCipherSpec(definition.Cd);
   conversation->SecureType = secure ? secureTls : securePlain;
   xtr_parms("Conversation Type: %s", secure ? "SSL" : "PLAINTEXT");
 }
@@ -161,8 +163,7 @@ std::int32_t setUpTls(Work* work, CONV* conversation) {
 std::int32_t makeConversation(Work* work, TransportConfig* config) {
   RSES* session = work->pSess;
   CONV*& conversation = session->Conversation;
-  if (const auto result = checkTransportCanBeSecure(work, session->Definition->Cd); result != 0)
-    return result;
+  if (const auto result = checkTransport(work, session->Definition->Cd); result != 0) return result;
   if (const auto result = cccAllocConversation(work, config, &conversation, &work->Error); result != 0)
     return result;
   if (conversation->TransportType != transportLu62)
@@ -200,7 +201,7 @@ std::int32_t openConversation(Work* work, ChannelDefinition** definition) {
   session->ReceivedLast = 1;
   session->MaxSize = std::max(session->Conversation->MaxSize, longerSharedHeader) - longerSharedHeader;
   xtr_parms("pSess->MaxSize: %u", session->MaxSize);
-  session->StatusEntry->TlsCipher = session->Conversation->SSLCipher;
+  session->StatusEntry->TlsProtocol = session->Conversation->TlsProtocol;
   rssSavePeerField(work);
   takeAddresses(session);
   return 0;

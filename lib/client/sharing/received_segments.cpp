@@ -95,7 +95,7 @@ std::int32_t receiveOnce(Work* work, CONV* primary, ReceivedSegment* segment) {
 
 std::int32_t receive(Work* work, CONV* primary, ReceivedSegment* segment) {
   const auto result = receiveOnce(work, primary, segment);
-  const bool resetsKey = (sharedWord(primary->SSLCF).load() & convPartnerResetsKey) != 0;
+  const bool resetsKey = (sharedWord(primary->SSLCF).load() & convInHandshake) != 0;
   if (result != receiveTimedOut || resetsKey) return result;
 
   if (const auto sent = ccxSendHeartbeat(work, primary, Heartbeat::request); sent != 0) return sent;

@@ -65,7 +65,7 @@ std::int32_t beginKeyReset(Work* work, CONV* primary) {
     const MutexHold hold(primary->KeyResetMutex);
     if ((sharedWord(primary->SSLCF).load() & convKeyResetPending) != 0) return 0;  // this end has asked, too
   }
-  sharedWord(primary->SSLCF).fetch_or(convPartnerResetsKey);
+  sharedWord(primary->SSLCF).fetch_or(convInHandshake);
   if (const auto result = takeSendersMutex(work, primary, primary->SendMutex); result != 0) return result;
   return sendSocketAction(work, primary, {.Code = SocketActionCode::requestKeyReset});
 }

@@ -36,6 +36,7 @@ constexpr std::array<ForeignClient, 7> foreignClients{{
 
 // Reads what else has arrived behind the data, as far as the receive buffer goes.
 std::int32_t drain(Work* work, CONV* conversation, const char* data, std::uint32_t* length) {
+  if (conversation->SecureHandle != nullptr) return 0;  // TLS records do not go on where the clear data end
   std::uint32_t waiting = 0;
   if (winsock.ioctlsocket(conversation->Socket, FIONREAD, &waiting) != 0)
     return reportFailedCall(conversation, communicationsFailed, lastSocketError(), " (ioctl)");

@@ -20,8 +20,9 @@ std::int32_t cciSetChannelPeerName(Work* work, const char* name, std::size_t len
   } catch (const std::bad_alloc&) {
     return trace.result(rrxError2(&work->Error, channelNoStorage));
   }
+  definition->Cd.SSLPeerNameLength = static_cast<std::int32_t>(length);
   if (!showInStatus || work->pSess == nullptr || work->pSess->StatusEntry == nullptr) return 0;
-  auto& shown = work->pSess->StatusEntry->PartnerCertificateName;
+  auto& shown = work->pSess->StatusEntry->PartnerSubjectName;
   std::memset(shown, ' ', sizeof shown);
   std::memcpy(shown, name, std::min(length, sizeof shown));
   return 0;

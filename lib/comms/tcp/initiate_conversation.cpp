@@ -20,7 +20,6 @@ namespace {
 constexpr std::int32_t highestPort = 65535;
 // In seconds. The first is for a channel that is one of several to choose from.
 constexpr std::int32_t weightedConnectTimeout = 5;
-constexpr std::uint32_t largestSecureSegment = 15360;
 
 std::int32_t connectTimeout(const Work* work, const CONV* conversation) {
   char text[20];

@@ -198,7 +198,8 @@ std::int32_t cciTcpReceiveBytes(Work* work, CONV* conversation, std::uint32_t* l
   auto result = applyReceiveTimeout(work, conversation);
   std::int32_t waited = 0;
   if (result == 0) result = readBytes(work, conversation, buffer, length, &waited);
-  if (result == 0) recordTransfer(work, conversation, segmentReceived, buffer, *length);
+  // Never the bytes: under a CipherSpec without encryption they would show a password.
+  if (result == 0) traceWithEcho(work, anyConsoleOption, "Received %u bytes", *length);
   socketError = 0;
   return trace.result(result);
 }

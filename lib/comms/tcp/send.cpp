@@ -7,20 +7,6 @@
 namespace kx {
 namespace {
 
-// 0 once the socket takes bytes again.
-std::int32_t awaitWritable(Work* work, CONV* conversation) {
-  const timeval limit{.tv_sec = sharedWord(conversation->LongestWait).load(), .tv_usec = 0};
-  const int ready = xcsWaitFd(&conversation->Socket, 1, SocketWait::writable,
-                              limit.tv_sec > 0 ? &limit : nullptr, cciTcpBlockingHook, conversation);
-  traceWithEcho(work, anyConsoleOption, "returned select rc(%d)", ready);
-  if (ready > 0) return 0;
-  const auto error = ready == 0 ? socketTimedOut : lastSocketError();
-  if (hasOption(conversation, convForceClose))
-    return reportFailedCall(conversation, communicationsFailed, error, " select() [FORCE CLOSE]");
-  if (error == socketInterrupted) return 0;
-  return reportFailedCall(conversation, sendFailed, error, "select()", PartnerText(work, conversation));
-}
-
 std::int32_t sendAll(Work* work, CONV* conversation, std::uint32_t length, const char* segment) {
   auto& sent = conversation->BytesSent;
   sent = 0;
@@ -32,7 +18,8 @@ std::int32_t sendAll(Work* work, CONV* conversation, std::uint32_t length, const
     if (count > 0) {
       const auto from = sent;
       sent += static_cast<std::uint32_t>(count);
-      recordTransfer(work, conversation, segmentSent, segment, sent, from);
+      if (conversation->SecureHandle == nullptr)  // else the TLS layer has recorded the clear data
+        recordTransfer(work, conversation, segmentSent, segment, sent, from);
       continue;
     }
 
@@ -46,12 +33,25 @@ std::int32_t sendAll(Work* work, CONV* conversation, std::uint32_t length, const
       traceWithEcho(work, anyConsoleOption, "Non-blocking I/O using HTVit I/O events sent some data already");
       return 0;
     }
-    if (const auto result = awaitWritable(work, conversation); result != 0) return result;
+    if (const auto result = cciTcpAwaitWritable(work, conversation); result != 0) return result;
   }
   return 0;
 }
 
 }  // namespace
+
+std::int32_t cciTcpAwaitWritable(Work* work, CONV* conversation) {
+  const timeval limit{.tv_sec = sharedWord(conversation->LongestWait).load(), .tv_usec = 0};
+  const int ready = xcsWaitFd(&conversation->Socket, 1, SocketWait::writable,
+                              limit.tv_sec > 0 ? &limit : nullptr, cciTcpBlockingHook, conversation);
+  traceWithEcho(work, anyConsoleOption, "returned select rc(%d)", ready);
+  if (ready > 0) return 0;
+  const auto error = ready == 0 ? socketTimedOut : lastSocketError();
+  if (hasOption(conversation, convForceClose))
+    return reportFailedCall(conversation, communicationsFailed, error, " select() [FORCE CLOSE]");
+  if (error == socketInterrupted) return 0;
+  return reportFailedCall(conversation, sendFailed, error, "select()", PartnerText(work, conversation));
+}
 
 std::int32_t cciTcpSend(Work* work, CONV* conversation, std::uint32_t length, const char* segment,
                         std::uint32_t* transferState) {

@@ -17,7 +17,7 @@ inline bool socketIsClosed(const CONV* conversation) {
 // The TLS toolkit does its own waiting and wants to be told that a call would block.
 inline bool usesIoEvents(const Work* work, const CONV* conversation) {
   return conversation->SecureHandle != nullptr && (work->Configuration.TlsFlags & tlsUseIoEvents) != 0 &&
-         (sharedWord(conversation->SSLCF).load(std::memory_order_acquire) & convPartnerResetsKey) == 0;
+         (sharedWord(conversation->SSLCF).load(std::memory_order_acquire) & convInHandshake) == 0;
 }
 
 // receiveTimedOut. Recorded as a failure unless the socket is a shared one that is merely quiet.

@@ -1,34 +1,48 @@
 #include "lib/comms/tls/tls_layer.h"
 
-#include "lib/client/records/channel_definition_record.h"
-#include "lib/client/records/conversation_results.h"
-#include "lib/client/records/session_record.h"
+#include "lib/comms/tls/tls_operations.h"
 #include "platform/channel/thread_work_area.h"
 
 namespace kx {
 
-std::int32_t cciSslBindOperations(Work* work, CONV* conversation) {
-  MessageInserts inserts{
-      .text = {std::string_view(conversation->ChannelName, sizeof conversation->ChannelName)}};
-  if (work->pSess != nullptr && work->pSess->Definition != nullptr) {
-    const auto& definition = work->pSess->Definition->Cd;
-    inserts.text[0] = {definition.ChannelName, sizeof definition.ChannelName};
-    inserts.text[1] = {definition.SSLCipherSpec, sizeof definition.SSLCipherSpec};
+void cciSslBindOperations(CONV* conversation) {
+  conversation->Secure = {
+      .EnableWeakCipherSpecs = cciSslEnableWeakCipherSpecs,
+      .LoadToolkit = cciSslLoadToolkit,
+      .OpenEnvironment = cciSslOpenEnvironment,
+      .SetKeyRepository = cciSslSetKeyRepository,
+      .SetCrlDistributionPoints = cciSslSetCrlDistributionPoints,
+      .SetLdapServers = cciSslSetLdapServers,
+      .SetValidationPolicy = cciSslSetValidationPolicy,
+      .SetCryptoHardware = cciSslSetCryptoHardware,
+      .SetFipsRequired = cciSslSetFipsRequired,
+      .SetSuiteB = cciSslSetSuiteB,
+      .InitEnvironment = cciSslInitEnvironment,
+      .SecureConversation = cciSslSecureConversation,
+      .CheckConversation = cciSslCheckConversation,
+      .SecureSend = cciSslSecureSend,
+      .SecureReceive = cciSslSecureReceive,
+      .CloseSecureSocket = cciSslCloseSecureSocket,
+      .NullOperation = cciSslNullOperation,
+      .ResetSecretKey = cciSslResetSecretKey,
+      .SetOcspChecking = cciSslSetOcspChecking,
+      .SetOcspUrl = cciSslSetOcspUrl,
+  };
+}
+
+std::int32_t cciSslAcceptHandshake(Work* work, CONV* conversation) {
+  conversation->SecureType = secureTls;
+  if (const auto result = conversation->pSslBindHook(work, conversation); result != 0) return result;
+  std::int32_t exists = 0;
+  if (const auto result = cciSslEnableWeakCipherSpecs(work, conversation, tlsSetUpBegins, &exists);
+      result != 0)
+    return result;
+  if (const auto result = conversation->pSslSetupHook(work, conversation, exists); result != 0) {
+    rriCommsError(work, &conversation->Memory, result);
+    rrxReportError(&work->Error);
+    return result;
   }
-  return cciReportError2(&conversation->Memory, cipherSpecNotUsable, inserts);
-}
-
-std::int32_t rssSetupSsl(Work* work, CONV* conversation, std::int32_t) {
-  return cciSslBindOperations(work, conversation);
-}
-
-std::int32_t cciSslAcceptHandshake(Work*, CONV*) {
-  return badDataReceived;
-}
-
-std::int32_t cciSslSecureEndComms(Work*, std::int32_t* unloaded) {
-  *unloaded = 1;
-  return 0;
+  return cciSslOpenSecureSocket(work, conversation, SocketEnd::inbound);
 }
 
 }  // namespace kx

@@ -1,5 +1,4 @@
-// TLS below a conversation. It is not offered yet: a channel that asks for it fails before a socket is
-// opened, and is never served in plain.
+// TLS below a conversation: what the rest of the system calls besides the conversation's operations.
 #pragma once
 
 #include <cstdint>
@@ -9,16 +8,13 @@
 namespace kx {
 
 // Fills the operations of a conversation that runs under TLS.
-std::int32_t cciSslBindOperations(Work* work, CONV* conversation);
-
-// Applies the TLS settings of the connect to the process's TLS environment.
-std::int32_t rssSetupSsl(Work* work, CONV* conversation, std::int32_t environmentExists);
+void cciSslBindOperations(CONV* conversation);
 
 // Switches an inbound conversation to TLS. The partner's first handshake message stands at the start of the
 // receive buffer. badDataReceived when it cannot be used.
 std::int32_t cciSslAcceptHandshake(Work* work, CONV* conversation);
 
-// Ends the process's TLS environment. *unloaded becomes 1 when nothing of it is left.
-std::int32_t cciSslSecureEndComms(Work* work, std::int32_t* unloaded);
+// Ends the process's TLS environment. *ended becomes 1 when nothing is left to do at a later call.
+std::int32_t cciSslSecureEndComms(Work* work, std::int32_t* ended);
 
 }  // namespace kx

@@ -83,9 +83,9 @@ TEST_F(ConversationLife, OnlyAPlainConversationDoesWithoutTls) {
   EXPECT_EQ("20009504 3 0 [unknown secure type][][]", errorText());
 
   conversation->SecureType = kx::secureTls;
-  EXPECT_NE(0, kx::cccSslBind(&work, conversation));
+  EXPECT_EQ(0, kx::cccSslBind(&work, conversation));
+  EXPECT_NE(nullptr, conversation->Secure.SecureSend);
   EXPECT_EQ(1, kx::conversationTotals.SslConversationCount);
-  EXPECT_NE(0, kx::rssSetupSsl(&work, conversation, 0));
   free();
   EXPECT_EQ(0, kx::conversationTotals.SslConversationCount);
 }

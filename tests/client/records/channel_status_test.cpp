@@ -18,11 +18,11 @@ TEST_F(ChannelStatus, ShowsThePartnersCertificateName) {
   work->pSess = &session;
   ASSERT_EQ(0, kx::rscAllocStatusEntry(&definition, &session.StatusEntry, work));
   std::string name(300, 'n');
-  session.PartnerCertificateName = name.data();
+  session.PartnerIssuerName = name.data();
   for (const std::uint32_t length : {300, 10}) {
-    session.PartnerCertificateNameLength = length;
+    session.PartnerIssuerNameLength = length;
     kx::rssSavePeerField(work);
-    const std::string shown(session.StatusEntry->PartnerCertificateName, 256);
+    const std::string shown(session.StatusEntry->PartnerIssuerName, 256);
     EXPECT_EQ(std::string(std::min(length, 256U), 'n'), shown.substr(0, shown.find(' ')));
   }
   kx::rscFreeStatusEntry(session.StatusEntry);

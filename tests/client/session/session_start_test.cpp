@@ -37,14 +37,14 @@ TEST_F(StartedSession, AnswersSecurityMessagesWithoutAnExit) {
   EXPECT_EQ("", partner.problems());
 }
 
-TEST_F(StartedSession, RefusesChannelsWhoseExitOrCipherIsMissing) {
+TEST_F(StartedSession, RefusesChannelsWhoseExitOrKeyRepositoryIsMissing) {
   standin::QueueManager partner;
   setField(definition.Cd.SecurityExit, "library(entry)");
   EXPECT_EQ(kx::exitNotLoaded, start(partner.address()));
   setField(definition.Cd.SecurityExit, "");
   end();
   setField(definition.Cd.SSLCipherSpec, "TLS_RSA_WITH_AES_128_CBC_SHA256");
-  EXPECT_EQ(kx::cipherSpecNotUsable, start(partner.address())) << errorText();
+  EXPECT_EQ(kx::resultCode(0x20009627), start(partner.address())) << errorText();
   EXPECT_EQ(0, partner.requests(standin::Step::initialData));
 }
 

@@ -42,7 +42,7 @@ class SecureSocket : public SharedSocket {
     conversation->Secure.ResetSecretKey = [](kx::Work*, kx::CONV* reset) {
       ++resets;
       reset->BytesSinceSSLReset = 0;
-      kx::sharedWord(reset->SSLCF).fetch_and(~kx::convPartnerResetsKey);
+      kx::sharedWord(reset->SSLCF).fetch_and(~kx::convInHandshake);
       return 0;
     };
     member.session->SSLResetCount = resetCount;

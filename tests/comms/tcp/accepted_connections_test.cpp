@@ -46,10 +46,10 @@ TEST_F(AcceptedConnections, BelongToTheConversationAndNameBothEnds) {
   EXPECT_EQ("", partner.receive(1));
 }
 
-TEST_F(AcceptedConnections, ATlsHandshakeIsNoSegment) {
+TEST_F(AcceptedConnections, ATlsHandshakeNeedsAKeyRepository) {
   accept();
   partner.send(std::string("\x16\x03\x01\x00\x4A\x01\x00\x00", 8));
-  EXPECT_EQ(kx::badDataReceived, receive());
+  EXPECT_EQ(kx::resultCode(0x20009627), receive());
 }
 
 TEST_F(AcceptedConnections, BuffersFollowTheConfiguration) {
@@ -80,7 +80,7 @@ TEST_F(AcceptedConnections, TheNameInACertificateBecomesTheChannels) {
   work.pSess = &session;
   EXPECT_EQ(0, kx::cciSetChannelPeerName(&work, "CN=partner,O=x", 10, &definition, true));
   EXPECT_EQ("CN=partner", definition.TlsPeerName);
-  EXPECT_EQ("CN=partner ", std::string(status.PartnerCertificateName, 11));
+  EXPECT_EQ("CN=partner ", std::string(status.PartnerSubjectName, 11));
   work.pSess = nullptr;
 }
 

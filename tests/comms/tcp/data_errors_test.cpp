@@ -126,7 +126,10 @@ TEST_F(DataErrors, UnderTlsEventsTheCallsDoNotWait) {
   EXPECT_GT(conversation->BytesSent, 0U);
   EXPECT_LT(conversation->BytesSent, count);
   EXPECT_EQ(kx::socketWouldBlock, kx::winsock.WSAGetLastError());
-  EXPECT_EQ(kx::wouldBlock, kx::cciTcpSend(&work, conversation, count, much.data(), &transferState));
+  std::int32_t result = 0;
+  for (int tries = 0; result == 0 && tries < 100; ++tries)  // the system may have made some room meanwhile
+    result = kx::cciTcpSend(&work, conversation, count, much.data(), &transferState);
+  EXPECT_EQ(kx::wouldBlock, result);
   conversation->SecureHandle = nullptr;
 }
 
