@@ -1,4 +1,6 @@
 // Applications whose channel names NetBIOS, SPX or LU 6.2, against the stand-in.
+#include <kxclient/kxi_xa.h>
+
 #include <barrier>
 #include <optional>
 #include <random>
@@ -70,6 +72,29 @@ TEST_P(VerbsOverLinks, CarryMessagesOfEverySizeAfterALogon) {
   EXPECT_EQ(application->disconnect(), done);
   EXPECT_TRUE(queueManager->waitUntil([](const standin::Counters& now) { return now.sockets == 0; }));
   EXPECT_EQ(queueManager->counters().lost, 0);
+}
+
+// The string of the open has no place for a TP name, so LU 6.2 goes through side information.
+TEST_P(VerbsOverLinks, TakePartInAGlobalTransaction) {
+  start();
+  dataDirectory().write("links/side-information",
+                        "Destination:\nName=ORDERS\nPartnerLU=LOCAL.LU\nTPName=QM1\n");
+  const char* partner = GetParam().type == kx::transportLu62 ? "ORDERS" : GetParam().partner;
+  auto info = std::string("qmname=STANDIN,channel=CH,trptype=") + GetParam().stanza + ",conname=" + partner;
+  const xa_switch_t* xa = kxXaSwitch(0);
+  XID xid{7, 1, 1, "gb"};
+  ASSERT_EQ(xa->xa_open_entry(info.data(), 1, TMNOFLAGS), XA_OK) << errorLog();
+  KXCONN("STANDIN", &application->hconn, &application->answer.compCode, &application->answer.reason);
+  ASSERT_EQ(application->answer, done) << errorLog();
+  EXPECT_EQ(xa->xa_start_entry(&xid, 1, TMNOFLAGS), XA_OK);
+  EXPECT_EQ(application->put1("Q", "order", KXPMO_SYNCPOINT), done);
+  EXPECT_EQ(xa->xa_end_entry(&xid, 1, TMSUCCESS), XA_OK);
+  EXPECT_EQ(xa->xa_prepare_entry(&xid, 1, TMNOFLAGS), XA_OK);
+  EXPECT_EQ(queueManager->messages("Q").size(), 0U);
+  EXPECT_EQ(xa->xa_commit_entry(&xid, 1, TMNOFLAGS), XA_OK);
+  EXPECT_EQ(queueManager->messages("Q").size(), 1U);
+  EXPECT_EQ(application->disconnect(), done);
+  EXPECT_EQ(xa->xa_close_entry(info.data(), 1, TMNOFLAGS), XA_OK);
 }
 
 TEST_P(VerbsOverLinks, KeepSegmentsWithinWhatTheTransportCanCount) {
