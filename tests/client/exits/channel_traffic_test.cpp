@@ -55,7 +55,9 @@ class ChannelTraffic : public testing::Test {
   }
 
   Answer connect(Application* application, std::int32_t connectOptions = KXCNO_NONE) {
-    const auto& [message, send, receive] = definition.Exits;
+    const auto& message = definition.Exits.Message;
+    const auto& send = definition.Exits.Send;
+    const auto& receive = definition.Exits.Receive;
     auto sendNames = fixedFields(send, &kx::ChannelExit::Name, KX_EXIT_NAME_LENGTH);
     auto sendData = fixedFields(send, &kx::ChannelExit::UserData, KX_EXIT_DATA_LENGTH);
     auto receiveNames = fixedFields(receive, &kx::ChannelExit::Name, KX_EXIT_NAME_LENGTH);
