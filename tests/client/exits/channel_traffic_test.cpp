@@ -55,7 +55,6 @@ class ChannelTraffic : public testing::Test {
   }
 
   Answer connect(Application* application, std::int32_t connectOptions = KXCNO_NONE) {
-    const auto& message = definition.Exits.Message;
     const auto& send = definition.Exits.Send;
     const auto& receive = definition.Exits.Receive;
     auto sendNames = fixedFields(send, &kx::ChannelExit::Name, KX_EXIT_NAME_LENGTH);
