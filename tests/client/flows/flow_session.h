@@ -64,6 +64,7 @@ class FlowSession {
   ~FlowSession() {
     kx::rccFreeObjectHandles(&work, &connection);
     kx::zutLookupFree(connection.ObjectHandles);
+    kx::xcsDestroyThreadMutexSem(&connection.SessionMutex);
     kx::freeCompression(&session);
     kx::xcsFreeMemFn(0, 0, 0, session.PropertyBuffer);
     kx::emptyConversationMemory(&conversation_.block.Memory);
