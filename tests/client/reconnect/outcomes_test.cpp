@@ -27,7 +27,7 @@ class Reconnection : public ReconnectTest {
   }
 
   void answerDelayWith(std::int32_t milliseconds) {
-    events_.onEvent = [milliseconds](KXHCONN, KXCBC* context) { context->ReconnectDelay = milliseconds; };
+    events_.onEvent([milliseconds](KXHCONN, KXCBC* context) { context->ReconnectDelay = milliseconds; });
   }
 
   KXSTS error_{};
@@ -142,13 +142,13 @@ TEST_F(ReconnectedConsumer, LosesNoMessageWhenTheNextHandleCannotBeOpened) {
 }
 
 TEST_F(ReconnectedConsumer, IsSentNoMessageThatTheHandlerCouldCommit) {
-  events_.onEvent = [&](KXHCONN hconn, KXCBC* context) {
+  events_.onEvent([&](KXHCONN hconn, KXCBC* context) {
     Application own(queueManager_);
     own.hconn = hconn;
     if (context->Reason != KXRC_RECONNECTED) return;
     EXPECT_EQ(own.commit(), done);
     EXPECT_EQ(queueManager_.messages("Q").size(), 1U);
-  };
+  });
   start();
   queueManager_.start();
   EXPECT_TRUE(calls_.await(KXRC_NONE));
@@ -175,13 +175,13 @@ TEST_F(Reconnection, LetsItsHandlerWorkOnThisConnectionAlone) {
   Application other(queueManager_);
   ASSERT_EQ(other.connect(KXCNO_HANDLE_SHARE_BLOCK), done);
   std::vector<Answer> answers;
-  events_.onEvent = [&](KXHCONN hconn, KXCBC* context) {
+  events_.onEvent([&](KXHCONN hconn, KXCBC* context) {
     if (context->Reason != KXRC_RECONNECTED) return;
     Application own(queueManager_), stranger(queueManager_), third(queueManager_);
     own.hconn = hconn;
     stranger.hconn = other.hconn;
     answers = {own.put(queue_, "back"), stranger.put1("Q", "astray"), own.disconnect(), third.connect()};
-  };
+  });
   restart();
   EXPECT_EQ(answers, (std::vector{done, failed(KXRC_CONNECTION_HANDLE_INVALID), failed(KXRC_NOT_ALLOWED_HERE),
                                   failed(KXRC_NOT_ALLOWED_HERE)}));

@@ -28,8 +28,13 @@ inline void sendClientsElsewhere(standin::QueueManager& queueManager) {
 
 class EventLog {
  public:
-  // Runs in the handler, before the event is noted. Set before the connection can break.
-  std::function<void(KXHCONN, KXCBC*)> onEvent = [](KXHCONN, KXCBC*) {};
+  using Action = std::function<void(KXHCONN, KXCBC*)>;
+
+  // Runs in the handler, before the event is noted.
+  void onEvent(Action action) {
+    const std::lock_guard lock(mutex_);
+    action_ = std::move(action);
+  }
 
   Answer listenTo(KXHCONN hconn) {
     KXCBD handler = KXCBD_DEFAULT;
@@ -38,7 +43,7 @@ class EventLog {
     handler.CallbackArea = this;
     handler.CallbackFunction = [](KXHCONN connection, KXMD*, KXGMO*, void*, KXCBC* context) {
       auto* log = static_cast<EventLog*>(context->CallbackArea);
-      log->onEvent(connection, context);
+      log->action()(connection, context);
       log->note(context->Reason);
     };
     Answer answer;
@@ -65,6 +70,12 @@ class EventLog {
   }
 
  private:
+  Action action() {
+    const std::lock_guard lock(mutex_);
+    return action_;
+  }
+
+  Action action_ = [](KXHCONN, KXCBC*) {};
   std::mutex mutex_;
   std::condition_variable changed_;
   std::vector<std::int32_t> reasons_;

@@ -54,7 +54,7 @@ Answer SecureApplication::start(std::int32_t options) {
 
 testing::AssertionResult SecureApplication::carries(const std::string& message) {
   if (put(queue, message) != done) return testing::AssertionFailure() << "put: " << answer;
-  std::string got(message.size() + 1, '.');
+  std::string got(std::min<std::size_t>(message.size() + 1, definition.MaxMsgLength), '.');
   if (get(queue, &got) != done) return testing::AssertionFailure() << "get: " << answer;
   return got == message ? testing::AssertionSuccess()
                         : testing::AssertionFailure() << "the message has changed";
