@@ -54,6 +54,7 @@ class Inbound : public SecureChannel {
   Outcome visitBy(const Words& command) {
     outcome_ = {};
     auto outcome = outcome_.get_future();
+    current = this;
     Program program(command);
     program.type(makeSegment("hello\n"));
     EXPECT_EQ(outcome.wait_for(std::chrono::minutes(1)), std::future_status::ready) << program.output();
@@ -126,6 +127,7 @@ class Inbound : public SecureChannel {
   }
 
   static std::int32_t respond(kx::Work* work, const char*, kx::CONV* conversation) {
+    Inbound& test = *current;
     kx::RSTE status;
     kx::RSES session;
     session.StatusEntry = &status;
@@ -138,12 +140,12 @@ class Inbound : public SecureChannel {
     outcome.received = kx::cccReceive(work, conversation, &length, &segment, &transferState);
     outcome.channel = kx::fieldText(conversation->ChannelName);
     if (outcome.received == 0) {
-      auto copy = current->definition;
+      auto copy = test.definition;
       auto* reference = &copy;
       outcome.checked = conversation->Secure.CheckConversation(work, conversation, &reference);
       outcome.partner = copy.TlsPeerName;
       outcome.keyResets = status.KeyResets.Count;
-      current->meanwhile();
+      test.meanwhile();
       std::memcpy(segment + kx::tshLength, "HELLO", 5);
       EXPECT_EQ(kx::cccSend(work, conversation, length, segment, 0, &transferState), 0);
     }
@@ -151,11 +153,11 @@ class Inbound : public SecureChannel {
     kx::xcsFreeMemFn(0, 0, 0, session.PartnerIssuerName);
     work->pSess = nullptr;
     ++ended;
-    current->outcome_.set_value(outcome);
+    std::promise(std::move(test.outcome_)).set_value(outcome);
     return 0;
   }
 
-  static inline Inbound* current = nullptr;
+  static inline std::atomic<Inbound*> current = nullptr;  // hands what the test has set to the responder
   static inline std::atomic<int> ended = 0;
   std::promise<Outcome> outcome_;
 };
