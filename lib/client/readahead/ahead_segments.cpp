@@ -32,7 +32,7 @@ SegmentFault readStart(SegmentReader& reader, MessageStart* start) {
   start->ResolvedQName = take(reader, reader.u8());
   reader.align4();
   // A message that is cut says so.
-  const bool isWhole = start->ActMsgLength <= start->MsgLength || start->ReasonCode != KXRC_NONE;
+  const bool isWhole = start->ActMsgLength == start->MsgLength || start->ReasonCode != KXRC_NONE;
   if (!reader.complete() || start->ResolvedQName.size() > sizeof ProxyMessage::ResolvedQName ||
       !isLength(start->MsgLength) || start->ActMsgLength < 0 || !isWhole)
     return SegmentFault::badLength;

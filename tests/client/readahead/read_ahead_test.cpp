@@ -449,6 +449,7 @@ TEST_F(ReadAhead, RefusesSegmentsWhoseLengthsDoNotAddUp) {
       [](Bytes& bytes) { putNumber(bytes, msgLengthAt, 50); },
       [](Bytes& bytes) { putNumber(bytes, msgLengthAt, 104857601); },
       [](Bytes& bytes) { putNumber(bytes, fullLengthAt, 50); },
+      [](Bytes& bytes) { putNumber(bytes, fullLengthAt, 4); },
       [](Bytes& bytes) { putNumber(bytes, versionAt, 3); },
       [](Bytes& bytes) { bytes[flagsAt] |= 0x40; },
       [](Bytes& bytes) { bytes[shared + 48] = 1; },
@@ -468,7 +469,8 @@ TEST_F(ReadAhead, RefusesSegmentsWhoseLengthsDoNotAddUp) {
 TEST_F(ReadAhead, SurvivesMutatedSegments) {
   const char* wanted = std::getenv("KX_TEST_ROUNDS");
   const int rounds = wanted != nullptr ? std::atoi(wanted) : 80;
-  const unsigned seed = std::random_device()();
+  const char* given = std::getenv("KX_TEST_SEED");
+  const auto seed = given != nullptr ? static_cast<unsigned>(std::atol(given)) : std::random_device()();
   std::printf("seed %u\n", seed);
   std::mt19937 random(seed);
   std::mutex drawing;  // the queue manager's threads draw, too
