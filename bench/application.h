@@ -35,6 +35,8 @@ class Application {
     if (tls != nullptr)
       std::string_view("ECDHE_RSA_AES_128_GCM_SHA256")
           .copy(definition.SSLCipherSpec, sizeof definition.SSLCipherSpec);
+    // A thread has only one connection of its own, and another transport is measured beside TCP/IP.
+    if (transport != KXTRANSPORT_TCP) options.Options = KXCNO_HANDLE_SHARE_BLOCK;
     options.ClientConnPtr = &definition;
     KXCONNX("", &options, &hconn, &compCode, &reason);
     check(compCode, reason);

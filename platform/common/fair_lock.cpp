@@ -51,9 +51,12 @@ bool FairLock::waitInLine(Waiter* waiter, std::unique_lock<std::mutex>& line, st
 }
 
 bool FairLock::lockWithin(std::int32_t limit, bool urgent) {
-  constexpr std::int32_t patience = 1;
   if (limit == 0) return tryLock();
-  if (!urgent && !hasLine() && kx::lockWithin(lock_, patience)) return true;
+  if (!urgent && !hasLine()) {
+    const std::int32_t contending = limit < 0 ? patience : std::min(limit, patience);
+    if (kx::lockWithin(lock_, contending)) return true;
+    if (limit > 0) limit -= contending;
+  }
   std::unique_lock line(lineMutex_);
   Waiter waiter{urgent};
   enterLine(&waiter);

@@ -2,7 +2,7 @@
 //
 // Handing a lock to a thread that sleeps leaves it idle until that thread runs, and then all others line up
 // and sleep, too: that halves what busy threads get done. So they contend as for any mutex until one of them
-// has waited for a millisecond. That one begins a line, and whoever comes from then on stands behind it.
+// has lost its patience. That one begins a line, and whoever comes from then on stands behind it.
 #pragma once
 
 #include <atomic>
@@ -17,6 +17,8 @@ bool lockWithin(std::mutex& lock, std::int32_t milliseconds);
 
 class FairLock {
  public:
+  static constexpr std::int32_t patience = 20;  // milliseconds; longer than busy threads usually wait
+
   bool tryLock() { return !hasLine() && lock_.try_lock(); }
   // Urgent waiters stand in front of all others.
   bool lockWithin(std::int32_t milliseconds, bool urgent);

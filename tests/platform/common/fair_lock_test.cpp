@@ -7,6 +7,7 @@
 #include <thread>
 #include <vector>
 
+#include "platform/common/fair_lock.h"
 #include "platform/common/synchronisation.h"
 
 namespace {
@@ -16,7 +17,7 @@ class FairMutex : public testing::Test {
   FairMutex() { kx::xcsCreateThreadMutexSemX(&mutex, 0, kx::mutexIsFair); }
   ~FairMutex() override { kx::xcsDestroyThreadMutexSem(&mutex); }
 
-  // Returns once the new thread sleeps in its wait.
+  // Returns once the new thread sleeps in the line.
   void queueUp(char name, decltype(kx::requestMutexUrgently)* request) {
     std::atomic<pid_t> thread = 0;
     threads.emplace_back([&, name, request] {
@@ -25,7 +26,7 @@ class FairMutex : public testing::Test {
       order += name;
       kx::xcsReleaseThreadMutexSem(mutex);
     });
-    for (int asleep = 0; asleep < 5; kx::sleepMilliseconds(1)) {
+    for (int asleep = 0; asleep < kx::FairLock::patience + 5; kx::sleepMilliseconds(1)) {
       std::string state;
       std::getline(std::ifstream("/proc/self/task/" + std::to_string(thread) + "/stat"), state);
       asleep = state.find(") S ") != std::string::npos ? asleep + 1 : 0;
