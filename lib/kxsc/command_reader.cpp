@@ -7,6 +7,7 @@
 
 #include "lib/kxsc/pcf/command_output.h"
 #include "lib/kxsc/pcf/secret_masking.h"
+#include "lib/kxsc/pcf/secret_parameters.h"
 #include "platform/common/message_catalogue.h"
 #include "platform/common/text.h"
 #include "platform/console/interrupt.h"
@@ -133,7 +134,9 @@ CommandInput uscGetCommand(CommandToolParms* parms, WipedBytes* command) {
     if (input != LineInput::line) return CommandInput::ended;
 
     const auto line = viewOf(buffer);
-    if (line.starts_with('*')) {
+    if (line.starts_with('*') && isContinued && lines.masking.isInSecret()) {
+      echo(*parms, false, '*' + std::string(secretMask));  // it may be meant as the rest of the value
+    } else if (line.starts_with('*')) {
       echo(*parms, false, '*' + comments.take(partsOf(line.substr(1), comments.ending)));
     } else if (trimmed(line, blanks).empty()) {
       echo(*parms, false, line);

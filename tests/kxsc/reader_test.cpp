@@ -132,8 +132,12 @@ TEST(Masking, HidesTheValuesOfSecrets) {
 
 TEST_F(Reader, MasksAcrossLinesAndInComments) {
   const auto output = run("X PASS+\n  WORD('ab+\n* between\ncd') Y\n*X LDAPPWD(ef-\n*gh) Z\n").output;
-  EXPECT_TRUE(has(output, " :   WORD(********+\n       : * between\n       : ********) Y\n")) << output;
+  EXPECT_TRUE(has(output, " :   WORD(********+\n       : *********\n       : ********) Y\n")) << output;
   EXPECT_TRUE(has(output, "*X LDAPPWD(********-\n       : *********) Z\n")) << output;
+}
+
+TEST_F(Reader, MasksAValueThatBeginsTheLineBehindItsOperator) {
+  EXPECT_FALSE(has(run("X WHERE(PASSWORD EQ+\nsecret)\n").output, "secret"));
 }
 
 TEST(Echo, PutsItemsInTwoColumns) {

@@ -213,6 +213,17 @@ TEST_P(Remote, BelievesNoLengthOfAReply) {
   EXPECT_EQ(std::pair(result.CommandsSucceeded, result.ReturnCode), std::pair(0, KXCMD_CONNECTION_FAILED));
 }
 
+TEST_P(Remote, TakesASetWithoutACountForNoSuccess) {
+  start();
+  server->answerWith([](const std::string&) {
+    auto all = standin::textReplies({}, 12, 8);
+    all.front().bytes.replace(18, 8, 8, '?');
+    return all;
+  });
+  const auto result = run("X\n", parms);
+  EXPECT_EQ(std::pair(result.CommandsSucceeded, result.ReturnCode), std::pair(0, KXCMD_CONNECTION_FAILED));
+}
+
 TEST_P(Remote, SurvivesMutatedReplies) {
   start();
   std::mt19937 random(13);

@@ -80,6 +80,8 @@ std::string SecretMasking::shown(std::string_view piece) {
       text += secretMask;
     foundSecret_ |= wasHidden = isHidden;
   }
+  for (auto& value : values_)
+    if (value.place == Place::inOperator) value.place = Place::beforeValue;
   return text;
 }
 

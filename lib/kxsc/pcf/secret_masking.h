@@ -19,6 +19,7 @@ class SecretMasking {
   SecretMasking& operator=(const SecretMasking&) = default;
 
   std::string shown(std::string_view piece);
+  bool isInSecret() const { return !values_.empty(); }
   bool foundSecret() const { return foundSecret_; }
 
  private:

@@ -43,14 +43,14 @@ void uscReplyCallback(KXHCONN connection, KXMD*, KXGMO*, void*, KXCBC* call) {
   reqKXCTL(connection, KXOP_STOP, &options, &compCode, &reason);
 }
 
-void watchConnection(CommandServerContext* context) {
+void changeHandler(CommandServerContext* context, std::int32_t operation) {
   KXCBD handler = KXCBD_DEFAULT;
   handler.CallbackType = KXCBT_EVENT_HANDLER;
   handler.CallbackArea = context;
   handler.CallbackFunction = uscReplyCallback;
   std::int32_t compCode, reason;
-  reqKXCB(context->ConnectionHandle, KXOP_REGISTER, &handler, nullptr, KXHOBJ_NONE, nullptr, nullptr,
-          &compCode, &reason);
+  reqKXCB(context->ConnectionHandle, operation, &handler, nullptr, KXHOBJ_NONE, nullptr, nullptr, &compCode,
+          &reason);
   if (compCode != KXCC_OK) xtr_parms("Ignoring KXCB CC %d RC %d", compCode, reason);
 }
 
@@ -82,13 +82,16 @@ std::int32_t uscConnect(CommandServerContext* context) {
   if (kind == kindWithTextCommands) parms->Flags |= KXCMD_TEXT_COMMAND_SERVER;
   context->CCSID = ccsidOrProcess(KXCCSID_PROCESS);
   if (compCode == KXCC_FAILED) context->ConnectionHandle = KXHCONN_NONE;
-  if (compCode == KXCC_OK) watchConnection(context);
+  if (compCode == KXCC_OK) changeHandler(context, KXOP_REGISTER);
   return reason;
 }
 
 std::int32_t uscDisconnect(CommandServerContext* context) {
   std::int32_t compCode, reason;
+  const KXHCONN connection = context->ConnectionHandle;
   reqKXDISC(&context->ConnectionHandle, nullptr, &compCode, &reason);
+  // An exit can refuse the disconnect, and the handler must not outlive its context.
+  if (context->ConnectionHandle == connection) changeHandler(context, KXOP_DEREGISTER);
   context->ConnectionHandle = KXHCONN_NONE;
   return reason;
 }

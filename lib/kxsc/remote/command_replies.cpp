@@ -157,7 +157,7 @@ std::int32_t uscGetStringReplies(CommandServerContext* context, bool announce) {
     if (const auto result = replies.next(); result != 0) return result;
     if (isSetHeader(*context->ReplyDescriptor)) {
       header = readSetHeader(replies.current());
-      if (!header) return replies.refuseAsDamaged();
+      if (!header || header->count < replies.count()) return replies.refuseAsDamaged();
     }
     replies.print(replies.current(), Layout::twoColumns);
   }
