@@ -7,8 +7,6 @@ namespace standin {
 
 namespace {
 
-constexpr std::uint8_t MulticastCapability = 0x02;  // third capability flags of the initial data
-
 void releaseQueue(Queues& queues, const Handle& handle, Queue& queue, bool deleting) {
   if (handle.options & OpenInputAnyWay) {
     --queue.inputHandles;
@@ -21,7 +19,7 @@ void releaseQueue(Queues& queues, const Handle& handle, Queue& queue, bool delet
 void releaseSubscription(Core& core, const std::shared_ptr<Subscription>& subscription, bool deleting) {
   if ((subscription->options & SubscribeDurable) && !deleting) return;
   std::erase(core.topics.subscriptions, subscription);
-  if (subscription->options & SubscribeManaged) core.queues.byName.erase(subscription->queue->name);
+  if (subscription->hasManagedQueue()) core.queues.byName.erase(subscription->queue->name);
 }
 
 // A socket is there once for each get and each stream of its conversations.
@@ -182,18 +180,6 @@ ReplyWriter replyTo(const Conversation& conversation, std::uint8_t requestType, 
   ApiHeader header{0, result.completionCode, result.reason, handle};
   reply.bytes(&header, sizeof header);
   return reply;
-}
-
-void writeMulticastPart(ReplyWriter& reply, const Conversation& conversation, const Fault& fault) {
-  if (!(conversation.agreed.capabilities3 & MulticastCapability)) return;
-  std::int32_t length = numberOr(fault, Field::multicastLength, 0);
-  bool present = length != 0;
-  reply.number(0);
-  reply.number(present ? 1 : 0);  // version; 0: nothing follows
-  if (!present) return;
-  reply.number(length);
-  Bytes rest(static_cast<std::size_t>(std::clamp(length, 12, 4096) - 12));
-  reply.bytes(rest.data(), rest.size());
 }
 
 // The block tells its own length.

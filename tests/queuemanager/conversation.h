@@ -68,6 +68,7 @@ struct Handle {
   std::uint64_t cursor = NoMessage;          // number of the message browsed last
   std::optional<MessageDescriptor> context;  // of the message got last, for puts that pass it on
   std::optional<Stream> stream;
+  std::optional<MulticastDefinition> multicast;  // what its client was told
 };
 
 struct GetRequest {
@@ -162,8 +163,6 @@ std::size_t segmentSizeOf(const Conversation& conversation, const Fault& fault);
 // Begins the reply to a verb.
 ReplyWriter replyTo(const Conversation& conversation, std::uint8_t requestType, Result result,
                     std::int32_t handle, const Fault& fault);
-// Adds the part that replies to open and subscribe carry when the client has announced that it reads it.
-void writeMulticastPart(ReplyWriter& reply, const Conversation& conversation, const Fault& fault);
 
 std::string propertiesAsSent(std::string block, const Fault& fault);
 void writeProperties(ReplyWriter& reply, const std::string& block, const Fault& fault);

@@ -5,6 +5,7 @@
 
 #include "tests/queuemanager/channel_exits.h"
 #include "tests/queuemanager/messages_ahead.h"
+#include "tests/queuemanager/multicast.h"
 #include "tests/queuemanager/session_start.h"
 #include "tests/queuemanager/streams.h"
 #include "tests/queuemanager/verbs.h"
@@ -265,6 +266,9 @@ void takePlainSegment(Dialogue& dialogue, std::uint32_t request, const SegmentHe
       expect(!dialogue.replyAfterKeyReset.empty(), "a key is reset without being asked for");
       return send(dialogue.conversation, std::exchange(dialogue.replyAfterKeyReset, {}), {});
     case SegmentSecurity: return takeSecurity(dialogue, request, segment);
+    case SegmentStatistics:
+      expect(request == NoRequest, "statistics come with the identifier of a request");
+      return takeStatistics(dialogue.conversation, segment);
     default: throw ProtocolError("a segment has the type " + std::to_string(header.type));
   }
 }

@@ -24,6 +24,7 @@ enum class Step : std::uint8_t {
   messageAhead = 0x0D,
   requestMessages = 0x0E,
   notification = 0x0F,
+  statistics = 0x10,
   startConversation = 0x41,
   endConversation = 0x42,
   requestKeyReset = 0x44,

@@ -24,6 +24,13 @@ void Journal::request(std::uint8_t type, std::span<const std::uint8_t> firstSegm
   requests.last.assign(firstSegment.begin(), firstSegment.end());
 }
 
+void Journal::statistics(StatisticsRun run) {
+  std::lock_guard lock(mutex_);
+  statistics_.push_back(std::move(run));
+  ++counters_.statisticsRuns;
+  changed_.notify_all();
+}
+
 void Journal::problem(const std::string& text) {
   std::lock_guard lock(mutex_);
   if (problems_.size() < LongestProblems) problems_ += text + "\n";
@@ -42,6 +49,11 @@ int Journal::requests(std::uint8_t type) const {
 Bytes Journal::lastRequest(std::uint8_t type) const {
   std::lock_guard lock(mutex_);
   return requests_[type].last;
+}
+
+std::vector<StatisticsRun> Journal::statistics() const {
+  std::lock_guard lock(mutex_);
+  return statistics_;
 }
 
 std::string Journal::problems() const {

@@ -16,11 +16,13 @@ class Journal {
  public:
   void count(int Counters::*counter, int change);
   void request(std::uint8_t type, std::span<const std::uint8_t> firstSegment);
+  void statistics(StatisticsRun run);
   void problem(const std::string& text);
 
   Counters counters() const;
   int requests(std::uint8_t type) const;
   Bytes lastRequest(std::uint8_t type) const;
+  std::vector<StatisticsRun> statistics() const;
   std::string problems() const;
   bool waitUntil(const std::function<bool(const Counters&)>& reached) const;
 
@@ -34,6 +36,7 @@ class Journal {
   mutable std::condition_variable changed_;
   Counters counters_;
   std::array<Requests, 256> requests_;
+  std::vector<StatisticsRun> statistics_;
   std::string problems_;
 };
 

@@ -3,22 +3,31 @@
 //
 // Before the queues, --netbios NAME, --spx SOCKET (hexadecimal) and --lu62 TPNAME let it listen on local
 // links, too.
-// --lu62-user and --lu62-password name what LU 6.2 callers must give.
+// --lu62-user and --lu62-password name what LU 6.2 callers must give. --host ADDRESS takes the place of
+// loopback. With --multicast ROOT,GROUP,PORT the topics from the root down go over multicast, and at its end it
+// prints how many puts it saw.
 #include <poll.h>
 #include <signal.h>
 #include <sys/signalfd.h>
 #include <unistd.h>
 
 #include <cstdio>
+#include <sstream>
 
 #include "tests/queuemanager/command_server.h"
 #include "tests/queuemanager/queue_manager.h"
 
 namespace {
 
+struct CommandLine {
+  standin::Options options;
+  std::string multicast;
+};
+
 // Leaves the first argument that is no option in *next.
-standin::LinkOptions linkOptionsOf(int count, char** arguments, int* next) {
-  standin::LinkOptions links;
+CommandLine readOptions(int count, char** arguments, int* next) {
+  CommandLine line;
+  standin::LinkOptions& links = line.options.links;
   for (; *next + 1 < count; *next += 2) {
     std::string_view option = arguments[*next];
     const char* value = arguments[*next + 1];
@@ -32,10 +41,22 @@ standin::LinkOptions linkOptionsOf(int count, char** arguments, int* next) {
       links.luUser = value;
     else if (option == "--lu62-password")
       links.luPassword = value;
+    else if (option == "--host")
+      line.options.host = value;
+    else if (option == "--multicast")
+      line.multicast = value;
     else
       break;
   }
-  return links;
+  return line;
+}
+
+void defineMulticast(standin::QueueManager& queueManager, const std::string& option) {
+  std::istringstream fields(option);
+  std::string root;
+  standin::MulticastDefinition definition;
+  std::getline(std::getline(fields, root, ','), definition.group, ',') >> definition.port;
+  queueManager.defineMulticast(root, definition);
 }
 
 // Before any thread starts, so that no thread takes the signal.
@@ -67,8 +88,10 @@ bool awaitRestart(int signals) {
 int main(int count, char** arguments) {
   int signals = blockedSignals();
   int firstQueue = 1;
-  standin::QueueManager queueManager({.commandServer = std::make_shared<standin::CommandServer>(),
-                                      .links = linkOptionsOf(count, arguments, &firstQueue)});
+  CommandLine line = readOptions(count, arguments, &firstQueue);
+  line.options.commandServer = std::make_shared<standin::CommandServer>();
+  standin::QueueManager queueManager(line.options);
+  if (!line.multicast.empty()) defineMulticast(queueManager, line.multicast);
   for (int i = firstQueue; i < count; ++i) queueManager.defineQueue(arguments[i]);
   std::printf("%u\n", queueManager.port());
   std::fflush(stdout);
@@ -76,6 +99,10 @@ int main(int count, char** arguments) {
     queueManager.stop();
     sleep(1);
     queueManager.start();
+  }
+  if (!line.multicast.empty()) {
+    int puts = queueManager.requests(standin::Step::put) + queueManager.requests(standin::Step::putOne);
+    std::printf("The queue manager saw %d puts.\n", puts);
   }
   return 0;
 }

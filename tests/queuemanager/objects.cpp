@@ -1,6 +1,7 @@
 // Open, close, inquire and set.
 #include <algorithm>
 
+#include "tests/queuemanager/multicast.h"
 #include "tests/queuemanager/object_parts.h"
 #include "tests/queuemanager/verbs.h"
 
@@ -107,7 +108,7 @@ void writeOpenReply(ReplyWriter& reply, const Conversation& conversation, const 
     std::memcpy(parameters.returnedName, object.descriptor.objectName, sizeof parameters.returnedName);
     place = reply.uncut(&parameters, static_cast<std::size_t>(parameters.length));
   }
-  writeMulticastPart(reply, conversation, fault);
+  writeMulticastPart(reply, conversation, handle, fault);
   writeResolvedString(reply, descriptor, object, handle.topic, fault);
   writeReturnedText(reply, place, parameters, handle.topic, fault);
 }
@@ -203,6 +204,8 @@ Bytes openObject(Conversation& conversation, const Flow& request, const Fault& f
     std::lock_guard lock(conversation.core.queues.mutex);
     result = openTarget(conversation.core, object, handle);
     setDefaults(parameters, handle);
+    const MulticastDefinition* multicast = multicastDefinitionOf(conversation, handle.topic);
+    if (multicast && (handle.options & OpenOutput)) handle.multicast = *multicast;
   }
   if (result.completionCode == 2) return shortReply(conversation, request.type, result);
 

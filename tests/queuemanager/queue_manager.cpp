@@ -29,13 +29,13 @@ struct Client {
   std::thread thread;
 };
 
-int bindTo(std::uint16_t& port) {
+int bindTo(const std::string& host, std::uint16_t& port) {
   int bound = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
   int on = 1;
   setsockopt(bound, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
   sockaddr_in address = {};
   address.sin_family = AF_INET;
-  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  address.sin_addr.s_addr = inet_addr(host.c_str());
   address.sin_port = htons(port);
   socklen_t length = sizeof address;
   auto generic = reinterpret_cast<sockaddr*>(&address);
@@ -46,8 +46,8 @@ int bindTo(std::uint16_t& port) {
   return bound;
 }
 
-int listenOn(std::uint16_t port) {
-  int listener = bindTo(port);
+int listenOn(const std::string& host, std::uint16_t port) {
+  int listener = bindTo(host, port);
   if (listen(listener, SOMAXCONN) == 0) return listener;
   throw std::system_error(errno, std::generic_category(), "the queue manager cannot listen");
 }
@@ -64,7 +64,7 @@ struct QueueManager::State {
 
   Core core;
   std::uint16_t port;
-  int portKeeper = bindTo(port);  // so that the system gives the port to nobody else during a stop
+  int portKeeper = bindTo(core.options.host, port);  // so that the system gives the port to nobody else during a stop
   int listener = -1;
   std::thread acceptor;
   std::mutex mutex;  // guards the clients
@@ -115,7 +115,7 @@ QueueManager::~QueueManager() {
 void QueueManager::start() {
   if (state_->listener >= 0) return;
   state_->core.quiescing = false;
-  state_->listener = listenOn(state_->port);
+  state_->listener = listenOn(state_->core.options.host, state_->port);
   state_->linkListeners.emplace(state_->core.options.links, std::bind_front(&State::serve, state_.get()));
   state_->acceptor = std::thread([state = state_.get()] { state->acceptClients(); });
 }
@@ -149,7 +149,7 @@ std::uint16_t QueueManager::port() const {
 }
 
 std::string QueueManager::address() const {
-  return "127.0.0.1(" + std::to_string(port()) + ")";
+  return state_->core.options.host + "(" + std::to_string(port()) + ")";
 }
 
 void QueueManager::defineQueue(const std::string& name, QueueSettings settings) {
@@ -160,6 +160,12 @@ void QueueManager::defineQueue(const std::string& name, QueueSettings settings) 
 void QueueManager::defineTopic(const std::string& name, const std::string& topicString) {
   std::lock_guard lock(state_->core.queues.mutex);
   state_->core.topics.stringsByName[name] = topicString;
+}
+
+void QueueManager::defineMulticast(const std::string& root, MulticastDefinition definition) {
+  if (definition.statisticsKey.empty()) definition.statisticsKey = root.substr(0, 48);
+  std::lock_guard lock(state_->core.queues.mutex);
+  state_->core.topics.multicastByRoot[root] = std::move(definition);
 }
 
 void QueueManager::put(const std::string& queue, Message message) {
@@ -241,6 +247,10 @@ int QueueManager::requests(Step step) const {
 
 Bytes QueueManager::lastRequest(Step step) const {
   return state_->core.journal.lastRequest(static_cast<std::uint8_t>(step));
+}
+
+std::vector<StatisticsRun> QueueManager::statistics() const {
+  return state_->core.journal.statistics();
 }
 
 bool QueueManager::waitUntil(const std::function<bool(const Counters&)>& reached) const {

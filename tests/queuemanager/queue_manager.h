@@ -55,6 +55,7 @@ struct LinkOptions {
 
 struct Options {
   std::uint16_t port = 0;  // 0: the system chooses one
+  std::string host = "127.0.0.1";  // another address only in a private network
   std::string name = "STANDIN";
   std::string identifier = "STANDIN_2024-01-01_00.00.00";
   std::string productId = "KXQM09000002";  // "KXJW...": gets and puts are under syncpoint by default
@@ -89,6 +90,29 @@ struct QueueSettings {
   Attributes attributes = {};
 };
 
+// Where the publications of a topic go, and how.
+struct MulticastDefinition {
+  std::string group;
+  std::int32_t port = 0;
+  std::int32_t historyKilobytes = 120000;
+  std::int32_t ccsid = -4;
+  std::int32_t encoding = -1;
+  std::int32_t lateJoin = 0;
+  std::int32_t heartbeatMilliseconds = 2000;
+  std::int32_t propertyControl = -1;
+  std::int32_t statisticsInterval = 0;  // seconds
+  std::string statisticsKey = {};       // empty: the root
+  bool makesManagedQueue = false;       // which a multicast subscription has no use for
+};
+
+// What a client has reported of one multicast handle.
+struct StatisticsRun {
+  bool isPublisher = false;
+  std::int32_t handle = 0;
+  std::string topic = {};
+  std::map<int, std::uint64_t> items = {};  // by their identifiers
+};
+
 struct Message {
   std::string data;
   std::string properties = {};  // the whole "MPH " block
@@ -102,6 +126,7 @@ struct Counters {
   int waitingGets = 0;
   int accepted = 0;  // sockets, since the start
   int connects = 0;  // since the start
+  int statisticsRuns = 0;  // since the start
   int lost = 0;      // connections that ended without a disconnect
 };
 
@@ -124,6 +149,8 @@ class QueueManager {
 
   void defineQueue(const std::string& name, QueueSettings settings = {});
   void defineTopic(const std::string& name, const std::string& topicString);
+  // For the topic strings that are the root or lie below it, from the next open or subscribe on.
+  void defineMulticast(const std::string& root, MulticastDefinition definition);
   void put(const std::string& queue, Message message);
   std::vector<Message> messages(const std::string& queue) const;  // those that a get could take now
 
@@ -148,6 +175,7 @@ class QueueManager {
   Counters counters() const;
   int requests(Step step) const;       // received since the start
   Bytes lastRequest(Step step) const;  // its first segment
+  std::vector<StatisticsRun> statistics() const;  // all since the start, the oldest first
   // Waits for the counters to get there; false when they do not within a minute.
   bool waitUntil(const std::function<bool(const Counters&)>& reached) const;
 

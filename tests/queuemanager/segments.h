@@ -26,6 +26,7 @@ enum SegmentType : std::uint8_t {
   SegmentMessageAhead = 13,
   SegmentRequestMessages = 14,
   SegmentNotification = 15,  // from a client: a control flow
+  SegmentStatistics = 16,
   FirstVerb = 0x81,
   LastVerb = 0x8F,
   FirstTransactionCall = 0xA1,

@@ -1,6 +1,7 @@
 // Subscribe and subscription request.
 #include <algorithm>
 
+#include "tests/queuemanager/multicast.h"
 #include "tests/queuemanager/verbs.h"
 
 namespace standin {
@@ -62,15 +63,20 @@ std::shared_ptr<Subscription> makeSubscription(Conversation& conversation, const
     std::memcpy(subscription->correlationId, core.newIdentifier('S').data(),
                 sizeof subscription->correlationId);
   }
-  subscription->queue =
-      options & SubscribeManaged ? core.queues.define(core.queues.newName("MANAGED."), {}) : givenQueue;
+  const MulticastDefinition* multicast = multicastDefinitionOf(conversation, topic);
+  if (!(options & SubscribeManaged)) {
+    subscription->queue = givenQueue;
+  } else if (!multicast || multicast->makesManagedQueue) {
+    subscription->queue = core.queues.define(core.queues.newName("MANAGED."), {});
+  }
   core.topics.subscriptions.push_back(subscription);
   return subscription;
 }
 
 Bytes writeSubscribeReply(const Conversation& conversation, SubscribeRequest& request,
-                          const Subscription& subscription, std::int32_t subscriptionHandle,
+                          const Handle& handle, std::int32_t subscriptionHandle,
                           std::int32_t queueHandle, const Fault& fault) {
+  const Subscription& subscription = *handle.subscription;
   SubscriptionDescriptor& descriptor = request.descriptor;
   std::memcpy(descriptor.correlationId, subscription.correlationId, sizeof descriptor.correlationId);
   ReplyWriter reply =
@@ -85,7 +91,7 @@ Bytes writeSubscribeReply(const Conversation& conversation, SubscribeRequest& re
   returnText(offsetof(SubscriptionDescriptor, userData), descriptor.userData, subscription.userData, {});
   returnText(offsetof(SubscriptionDescriptor, selectionString), descriptor.selectionString,
              request.selectionString, {});
-  writeMulticastPart(reply, conversation, fault);
+  writeMulticastPart(reply, conversation, handle, fault);
   returnText(offsetof(SubscriptionDescriptor, resolvedObjectString), descriptor.resolvedObjectString,
              subscription.topic, fault);
   return reply.finish();
@@ -103,9 +109,14 @@ Bytes subscribe(Conversation& conversation, const Flow& request, const Fault& fa
   {
     std::lock_guard lock(conversation.core.queues.mutex);
     handle.subscription = makeSubscription(conversation, asked, givenQueue);
-    if (handle.subscription->options & SubscribeManaged) ++handle.subscription->queue->inputHandles;
+    if (handle.subscription->hasManagedQueue()) ++handle.subscription->queue->inputHandles;
+    const MulticastDefinition* multicast = multicastDefinitionOf(conversation, handle.subscription->topic);
+    if (multicast && (handle.subscription->options & SubscribeManaged)) {
+      handle.multicast = *multicast;
+      handle.topic = handle.subscription->topic;
+    }
   }
-  if (handle.subscription->options & SubscribeManaged) {
+  if (handle.subscription->hasManagedQueue()) {
     Handle managed;
     managed.name = handle.subscription->queue->name;
     managed.objectType = ObjectQueue;
@@ -113,9 +124,8 @@ Bytes subscribe(Conversation& conversation, const Flow& request, const Fault& fa
     managed.queues = {handle.subscription->queue};
     queueHandle = addHandle(conversation, std::move(managed));
   }
-  std::shared_ptr<Subscription> subscription = handle.subscription;
-  std::int32_t subscriptionHandle = addHandle(conversation, std::move(handle));
-  return writeSubscribeReply(conversation, asked, *subscription, subscriptionHandle, queueHandle, fault);
+  std::int32_t subscriptionHandle = addHandle(conversation, handle);
+  return writeSubscribeReply(conversation, asked, handle, subscriptionHandle, queueHandle, fault);
 }
 
 Bytes requestPublication(Conversation& conversation, const Flow& request, const Fault& fault) {

@@ -1,7 +1,5 @@
 #include "tests/queuemanager/topics.h"
 
-#include "tests/queuemanager/interface_values.h"
-
 namespace standin {
 
 void Topics::publish(Queues& queues, const std::string& topic, const std::shared_ptr<const Message>& message,
@@ -27,6 +25,7 @@ std::shared_ptr<Subscription> Topics::find(const std::string& subscriptionName) 
 
 void deliver(Queues& queues, const Subscription& subscription, const std::shared_ptr<const Message>& message,
              UnitOfWork* unitOfWork) {
+  if (!subscription.queue) return;
   if (!isZero(message->descriptor.correlationId) || subscription.keepsEmptyCorrelationId) {
     queues.put(subscription.queue, message, unitOfWork);
     return;

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "tests/queuemanager/interface_values.h"
 #include "tests/queuemanager/queues.h"
 
 namespace standin {
@@ -16,12 +17,15 @@ struct Subscription {
   std::int32_t options = 0;
   std::uint8_t correlationId[24] = {};
   bool keepsEmptyCorrelationId = false;  // asked for by a subscriber that names no identifier of its own
-  std::shared_ptr<Queue> queue;
+  std::shared_ptr<Queue> queue;  // none for one that is served over multicast
+
+  bool hasManagedQueue() const { return queue && (options & SubscribeManaged); }
 };
 
 // Topics match when their strings are equal. Guarded by the mutex of the queues, which the caller holds.
 struct Topics {
   std::map<std::string, std::string> stringsByName;
+  std::map<std::string, MulticastDefinition> multicastByRoot;
   std::vector<std::shared_ptr<Subscription>> subscriptions;
   std::map<std::string, std::shared_ptr<const Message>> retained;
 
