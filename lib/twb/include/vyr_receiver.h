@@ -14,7 +14,6 @@ extern "C" {
 #endif
 
 struct twbCMParameters;
-struct vyrAppFilter;
 struct vyrMessageProperty;
 struct vyrStorePosition;
 
@@ -186,10 +185,18 @@ typedef void (*vyrOnPacket)(vyrPacket* packet, void* user);
 typedef void (*vyrOnData)(void* user);
 typedef uint32_t (*vyrFlowHash)(const void* name, int32_t length, uint32_t seed);
 
+/* What SELECT_BY_FILTER names. The function answers 1 (true), 0 (false) or -1 (unknown). */
+typedef struct vyrAppFilter {
+  void* user;
+  int (*filter)(const struct vyrMessageProperty* property, void* user);
+  int32_t filter_id;
+} vyrAppFilter;
+
+/* With all_props_filter, which selects by answering other than 0, the selector text is not read. */
 typedef struct vyrMsgSelector {
   vyrStructHeader header;
   const char* selector;
-  struct vyrAppFilter* app_filters;
+  vyrAppFilter* app_filters;
   int (*all_props_filter)(const struct vyrMessageProperty* properties, int32_t count, void* user);
   void* all_props_user;
   int32_t app_filters_length;

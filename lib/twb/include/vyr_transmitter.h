@@ -100,6 +100,38 @@ typedef struct vyrTxDestination {
   int32_t lb_partition_id;
 } vyrTxDestination;
 
+// A message goes to one destination of a load-balanced partition, and to all of a broadcast partition.
+enum { VYR_LB_PART_LOADBALANCED = 0, VYR_LB_PART_BROADCAST = 1 };
+
+#define VYR_STRUCT_LB_PARTITION 23
+typedef struct vyrLBPartition {
+  vyrStructHeader header;
+  char topic_name[256];  // under which its receivers get the messages; 1 to 249 characters
+  int32_t partition_id;  // from 1; a destination names it in lb_partition_id
+  int32_t type;
+  int32_t window_size;  // the most unacknowledged messages of one destination; 1 to 32,000
+} vyrLBPartition;
+
+// A message leaves the history when its receivers have acknowledged it, or when the application has.
+enum { VYR_LB_HISTCLEAN_AUTOMATIC = 0, VYR_LB_HISTCLEAN_MANUAL = 1 };
+
+#define VYR_STRUCT_LB_PARAMS 22
+typedef struct vyrLBParams {
+  vyrStructHeader header;
+  int32_t pending_qsize;  // messages that may wait for a destination
+  int32_t history_qsize;  // above 0: what a failed receiver has not acknowledged goes to another
+  int32_t histclean_policy;
+  int32_t partitions_length;  // up to 64; 0: one load-balanced partition with id 0 and the topic's name
+  const vyrLBPartition* partitions;
+} vyrLBParams;
+
+// It has defaults, and no operation takes it.
+#define VYR_STRUCT_LB_RESERVED_PARAMS 24
+typedef struct vyrLBReservedParams {
+  vyrStructHeader header;
+  int32_t words[36];
+} vyrLBReservedParams;
+
 // Below API version 2400 it ends before unacked_data_kbytes.
 typedef struct vyrTxTopicParameters {
   vyrStructHeader header;
@@ -144,9 +176,9 @@ typedef struct vyrTxTopicParameters {
   int32_t tx_message_number;
   const vyrTxDestination* destination_info;  // in place of the address, ports, interfaces and shm_info above
   const char* display_name;
-  int32_t use_direct_send;  // the submitting thread sends
-  int32_t logging_control;  // 1: left out of the snapshot report
-  const struct vyrLBParameters* lb_params;
+  int32_t use_direct_send;       // the submitting thread sends
+  int32_t logging_control;       // 1: left out of the snapshot report
+  const vyrLBParams* lb_params;  // with VYR_TRANSPORT_MBU_LB
   int32_t unacked_data_kbytes;
 } vyrTxTopicParameters;
 

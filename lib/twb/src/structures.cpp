@@ -2,7 +2,8 @@
 #include <cstring>
 #include <iterator>
 
-#include "lib/twb/src/cluster/cluster_services.h"
+#include "lib/twb/src/cluster/balancer/load_balancer.h"
+#include "lib/twb/src/cluster/tier/tier_structures.h"
 #include "lib/twb/src/coordination/coordination_client.h"
 #include "lib/twb/src/foundation/operation.h"
 #include "lib/twb/src/receiver/structure_defaults.h"
@@ -14,9 +15,8 @@ namespace {
 using Initialiser = int (*)(int type, void* structure, int version, int* error);
 
 // By type code, from 1.
-constexpr Initialiser tx = vyrTxSetStructureParameters, rx = rx_init_structure,
-                      tier = setTierStructureParameters, balancer = setLoadBalancerStructureParameters,
-                      manager = setCoordinationStructureParameters;
+constexpr Initialiser tx = vyrTxSetStructureParameters, rx = rx_init_structure, tier = paxtInitStructure,
+                      balancer = tx::vyrLBInitStructure, manager = setCoordinationStructureParameters;
 constexpr Initialiser initialisers[] = {
     tx,   rx,       tx,       rx,       tx,      tx,   tx,      tier,    tx, rx,  // 1 to 10
     tier, tier,     tier,     tx,       tier,    tier, manager, manager, rx, rx,  // 11 to 20

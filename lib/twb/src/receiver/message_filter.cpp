@@ -1,6 +1,6 @@
 #include "lib/twb/src/receiver/message_filter.h"
 
-#include "lib/twb/src/cluster/cluster_services.h"
+#include "lib/twb/src/cluster/selector/selector.h"
 #include "lib/twb/src/receiver/messages.h"
 
 namespace kx::twb::rx {

@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "lib/twb/src/cluster/cluster_services.h"
+#include "lib/twb/src/cluster/latejoin/late_join.h"
 #include "lib/twb/src/coordination/coordination_client.h"
 #include "lib/twb/src/receiver/acknowledgement.h"
 #include "lib/twb/src/receiver/hand_over.h"

@@ -1,6 +1,6 @@
 #include <cstring>
 
-#include "lib/twb/src/cluster/cluster_services.h"
+#include "lib/twb/src/cluster/selector/selector.h"
 #include "lib/twb/src/coordination/coordination_client.h"
 #include "lib/twb/src/foundation/monitor.h"
 #include "lib/twb/src/receiver/message_store.h"

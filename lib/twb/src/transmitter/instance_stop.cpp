@@ -1,7 +1,7 @@
 // vyrTxStop.
 #include <algorithm>
 
-#include "lib/twb/src/cluster/cluster_services.h"
+#include "lib/twb/src/cluster/balancer/load_balancer.h"
 #include "lib/twb/src/coordination/coordination_client.h"
 #include "lib/twb/src/foundation/monitor.h"
 #include "lib/twb/src/foundation/operation.h"

@@ -1,5 +1,5 @@
 // The public operations, but for those of instance_creation.cpp, instance_stop.cpp and submit.cpp.
-#include "lib/twb/src/cluster/cluster_services.h"
+#include "lib/twb/src/cluster/balancer/load_balancer.h"
 #include "lib/twb/src/coordination/coordination_client.h"
 #include "lib/twb/src/foundation/log_config.h"
 #include "lib/twb/src/foundation/monitor.h"

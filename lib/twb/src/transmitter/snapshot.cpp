@@ -1,7 +1,7 @@
 // The report that an instance writes into its log every SnapshotCycleMilli.
 #include <algorithm>
 
-#include "lib/twb/src/cluster/cluster_services.h"
+#include "lib/twb/src/cluster/balancer/load_balancer.h"
 #include "lib/twb/src/coordination/coordination_client.h"
 #include "lib/twb/src/transmitter/messages.h"
 #include "lib/twb/src/transmitter/statistics.h"

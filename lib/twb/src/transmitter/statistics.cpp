@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "lib/twb/src/cluster/cluster_services.h"
+#include "lib/twb/src/cluster/balancer/load_balancer.h"
 #include "lib/twb/src/coordination/coordination_client.h"
 #include "lib/twb/src/transmitter/messages.h"
 #include "lib/twb/src/transmitter/operation_checks.h"

@@ -1,6 +1,6 @@
 #include "lib/twb/src/transmitter/timer_tasks.h"
 
-#include "lib/twb/src/cluster/cluster_services.h"
+#include "lib/twb/src/cluster/balancer/load_balancer.h"
 #include "lib/twb/src/foundation/operation.h"
 #include "lib/twb/src/transmitter/fireout.h"
 #include "lib/twb/src/transmitter/messages.h"

@@ -21,7 +21,7 @@
 namespace kx::twb::tx {
 
 struct VyrLBTopic;
-struct VyrLBPartition;
+struct VyrLBDestination;
 struct twbCMTopicMap;
 
 // The parameters that can be changed while threads read them. 0 is "no limit".
@@ -80,8 +80,8 @@ struct vyrTxTopic : std::enable_shared_from_this<vyrTxTopic> {
   bool failover = false;
   bool historyLimitsAreLowerBounds = false;
   bool createdWithHistoryTime = false;
-  VyrLBTopic* balanced = nullptr;       // the load balancer takes this topic's messages
-  VyrLBPartition* partition = nullptr;  // the load balancer made this topic, and submits to it
+  VyrLBTopic* balanced = nullptr;         // the load balancer takes this topic's messages
+  VyrLBDestination* partition = nullptr;  // the load balancer made this topic, and submits to it
   twbCMTopicMap* map = nullptr;
 
   // Threads read only those fields that no change touches; the others are in `limits`.

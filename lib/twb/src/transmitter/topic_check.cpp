@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "lib/twb/src/cluster/cluster_services.h"
+#include "lib/twb/src/cluster/balancer/load_balancer.h"
 #include "lib/twb/src/transmitter/messages.h"
 #include "lib/twb/src/transmitter/parameter_check.h"
 #include "lib/twb/src/transmitter/structure_defaults.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "lib/twb/src/cluster/cluster_services.h"
+#include "lib/twb/src/cluster/balancer/load_balancer.h"
 #include "lib/twb/src/coordination/coordination_client.h"
 #include "lib/twb/src/foundation/monitor.h"
 #include "lib/twb/src/foundation/operation.h"
@@ -26,7 +26,7 @@ constexpr std::int32_t smallestAckWindow = 500;
 struct Creation {
   VyrTxInstance& instance;
   vyrTxTopicParameters parameters;
-  VyrLBPartition* partition;
+  VyrLBDestination* partition;
   std::int32_t slot = -1;
   std::uint16_t sourcePort = 0;
   twbCMTopicMap* map = nullptr;
@@ -330,7 +330,7 @@ int addMappedDestination(vyrTxTopic& topic, std::size_t index) {
 }  // namespace
 
 int vyrT_Create_Topic(std::int32_t instanceNumber, const vyrTxTopicParameters* parameters,
-                      vyrTxTopicHandle& handle, VyrLBPartition* partition, int* error) {
+                      vyrTxTopicHandle& handle, VyrLBDestination* partition, int* error) {
   OperationTrace trace(traceCreateTopic, "vyrT_Create_Topic");
   if (instanceNumber < 0 || instanceNumber > mostInstances)
     return trace.result(fail(error, VYR_ERR_INSTANCE_INVALID));

@@ -6,7 +6,7 @@ namespace kx::twb::tx {
 
 // The parameters are initialised. `partition` is null unless the load balancer makes the topic. 0 or -1.
 int vyrT_Create_Topic(std::int32_t instanceNumber, const vyrTxTopicParameters* parameters,
-                      vyrTxTopicHandle& handle, VyrLBPartition* partition, int* error);
+                      vyrTxTopicHandle& handle, VyrLBDestination* partition, int* error);
 
 // Under the transmitter API mutex: adds the destinations of the topic's map. Gives the result for the last.
 int tmap_dest_added(vyrTxTopic& topic);
