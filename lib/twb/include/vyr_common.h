@@ -196,7 +196,8 @@ enum {
   VYR_PORT_ADDED = 83,
   VYR_TWBCM_CONNECTED = 100, /* text, int32, int32 */
   VYR_TWBCM_DISCONNECTED = 101,
-  VYR_DWT_CLOCK_FALLBACK = 110
+  VYR_DWT_CLOCK_FALLBACK = 110,
+  VYR_MSLJ_GOING_LIVE = 130 /* uint64 first live message, uint32 its packet, int32 result of the retrieval */
 };
 
 #define VYR_MAX_EVENT_PARAMS 8

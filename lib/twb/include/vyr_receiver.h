@@ -15,7 +15,6 @@ extern "C" {
 
 struct twbCMParameters;
 struct vyrMessageProperty;
-struct vyrStorePosition;
 
 /* Interfaces and ports */
 
@@ -202,6 +201,29 @@ typedef struct vyrMsgSelector {
   int32_t app_filters_length;
 } vyrMsgSelector;
 
+enum {
+  VYR_STORE_POSITION_STREAM = 1, /* after message `sequence` of the stream */
+  VYR_STORE_POSITION_TOPIC = 4   /* after message `sequence` of a failover topic */
+};
+
+/* Where a message store begins to replay a topic. Other kinds mean what the store makes of them. */
+typedef struct vyrStorePosition {
+  int32_t start_position; /* the kind */
+  int64_t starttime;      /* nanoseconds since 1970, by the store's clock */
+  int64_t endtime;        /* ignored: a replay ends where live reception takes over */
+  uint8_t stream_id[8];
+  int64_t sequence;
+  uint8_t reserved[24];
+} vyrStorePosition;
+
+/* Bits of a topic's `durable`. Bits 16 to 18 select the identifiers by which the manager keeps the position;
+ * none means all three. */
+enum {
+  VYR_DURABLE = 1,
+  VYR_DURABLE_MAY_START_ANEW = 2, /* without a stored position: from ms_latejoin_position, or else live */
+  VYR_DURABLE_QUALIFIER_SHIFT = 16
+};
+
 /* Exactly one of on_message, on_packet and on_data is set; a topic's calls of it never overlap.
  *
  * accept_stream, and on_event when the event queue is full, run under the receiver's locks. Of this header
@@ -238,8 +260,8 @@ typedef struct vyrRxTopicParameters {
   int32_t mslj_pos_size;
   int32_t logging_control; /* 1 keeps the topic's streams out of the snapshot report */
   /* From version 2500. */
-  struct vyrStorePosition* ms_latejoin_position;
-  const char* object_name; /* unique; made up when null */
+  vyrStorePosition* ms_latejoin_position; /* mslj_pos_size of them */
+  const char* object_name;                /* unique; made up when null */
   int32_t durable;
   int32_t position_update_interval_milli;
   int32_t position_update_interval_packets;
