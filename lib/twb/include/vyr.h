@@ -8,6 +8,7 @@
 #include "vyr_common.h"
 #include "vyr_monitor.h"
 #include "vyr_receiver.h"
+#include "vyr_tier.h"
 #include "vyr_transmitter.h"
 
 #endif

@@ -194,7 +194,9 @@ enum {
   VYR_RX_SHM_UNUSABLE = 81, /* vyrPort, as in the next two */
   VYR_PORT_REMOVED = 82,
   VYR_PORT_ADDED = 83,
-  VYR_TWBCM_CONNECTED = 100, /* text, int32, int32 */
+  VYR_TIER_CHECKPOINT_FAILED = 91, /* uint64 message, uint32 own checksum, uint32 the leader's */
+  VYR_TIER_TOPIC_RESTARTED = 94,   /* uint64 last processed message */
+  VYR_TWBCM_CONNECTED = 100,       /* text, int32, int32 */
   VYR_TWBCM_DISCONNECTED = 101,
   VYR_DWT_CLOCK_FALLBACK = 110,
   VYR_MSLJ_GOING_LIVE = 130 /* uint64 first live message, uint32 its packet, int32 result of the retrieval */

@@ -133,7 +133,9 @@ typedef struct vyrMessage {
   uint32_t label; /* of a Brisklane label stream, in host order */
   const vyrStreamInfo* stream_info;
   int32_t selected;
-  uint32_t header_length; /* Brisklane tag and property block, which end where the data begins */
+  uint32_t header_length;     /* Brisklane tag and property block, which end where the data begins */
+  uint32_t order_info_length; /* of a tier's order information, which then stands between the two */
+  uint32_t ack_sqn;           /* by which a tier with acknowledgements knows the message */
 } vyrMessage;
 
 enum { VYR_MAX_PACKET_MESSAGES = 256 };
@@ -182,6 +184,7 @@ typedef void (*vyrOnMessage)(const vyrMessage* message, void* user);
 typedef void (*vyrOnPacket)(vyrPacket* packet, void* user);
 /* Packets wait for rx_topic_take_packet, or the topic is closing. */
 typedef void (*vyrOnData)(void* user);
+typedef void (*vyrOnTierMsgLoss)(uint64_t first_msg_id, uint64_t count, void* user);
 typedef uint32_t (*vyrFlowHash)(const void* name, int32_t length, uint32_t seed);
 
 /* What SELECT_BY_FILTER names. The function answers 1 (true), 0 (false) or -1 (unknown). */
@@ -266,6 +269,9 @@ typedef struct vyrRxTopicParameters {
   int32_t position_update_interval_milli;
   int32_t position_update_interval_packets;
   vyrFlowHash flow_hash; /* null: FNV-1a */
+  /* Only a tier reads these. */
+  int32_t total_order;
+  vyrOnTierMsgLoss on_tier_msg_loss;
 } vyrRxTopicParameters;
 
 typedef struct vyrRxTopicHandle {

@@ -180,6 +180,7 @@ typedef struct vyrTxTopicParameters {
   int32_t logging_control;       // 1: left out of the snapshot report
   const vyrLBParams* lb_params;  // with VYR_TRANSPORT_MBU_LB
   int32_t unacked_data_kbytes;
+  int32_t tier_filter;  // only a tier reads it: receivers may filter this topic
 } vyrTxTopicParameters;
 
 // It has defaults, and no operation takes it.

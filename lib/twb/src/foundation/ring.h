@@ -20,6 +20,8 @@ class Ring {
   std::size_t size() const { return size_; }
   std::size_t limit() const { return limit_; }
   std::size_t peak() const { return peak_; }
+  std::size_t room() const { return room_; }
+  void resetPeak() { peak_ = 0; }
   bool empty() const { return size_ == 0; }
   bool full() const { return size_ >= limit_; }
 

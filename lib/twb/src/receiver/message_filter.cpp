@@ -79,11 +79,13 @@ bool parse_props(const VyrRxInstance& instance, vyrRxTopic& topic, MessageLayout
   record.length = static_cast<std::uint32_t>(parts.data.size());
   record.label = parts.label;
   record.header_length = parts.headerLength;
+  record.order_info_length = record.ack_sqn = 0;
   return true;
 }
 
 std::int32_t get_msg_properties(const vyrMessage& delivered, std::span<vyrMessageProperty> records) {
-  const Bytes header(static_cast<const std::uint8_t*>(delivered.data) - delivered.header_length,
+  const Bytes header(static_cast<const std::uint8_t*>(delivered.data) - delivered.order_info_length -
+                         delivered.header_length,
                      delivered.header_length);
   PropertyWalk walk(propertyBlockOf(header, delivered.stream_info->brisk_lane_mode));
   std::size_t filled = 0, unknown = 0;

@@ -188,6 +188,7 @@ struct VyrTxInstance {
   TimeSource time;  // of latency samples
   LatencySampler sampler;
   InstanceCounters counters;
+  std::atomic<std::uint32_t> messageCountPeriod{1000000};  // between two checkpoints of a tier's topic
 
   std::unique_ptr<VyrEventAnnouncer> announcer;
   SecondListener monitorListener;

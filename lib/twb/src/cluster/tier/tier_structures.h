@@ -1,12 +1,9 @@
 // The defaults of the tier's public structures.
 #pragma once
 
-#include "lib/twb/src/foundation/operation.h"
-
 namespace kx::twb {
 
-inline int paxtInitStructure(int /*type*/, void* /*structure*/, int /*version*/, int* error) {
-  return fail(error, VYR_ERR_BAD_PARAMETER);
-}
+// 0, or -1 with the structure left as it was. vyrInitStructure writes the version afterwards.
+int paxtInitStructure(int type, void* structure, int version, int* error);
 
 }  // namespace kx::twb
