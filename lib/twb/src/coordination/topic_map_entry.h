@@ -9,7 +9,7 @@
 
 #include "lib/twb/include/vyr_receiver.h"
 
-namespace kx::twb {
+namespace kx::twb::cm {
 
 inline constexpr std::int32_t tmapReceiverTopic = 1;
 inline constexpr std::int32_t tmapTransmitterTopic = 2;
@@ -139,4 +139,4 @@ twbCMTmapEntry keptPartOf(const twbCMTmapEntry& request);
 // Fills in what a manager of that version does not send.
 void applyDestinationDefaults(twbCMTmapDest& dest, std::int32_t serverVersion);
 
-}  // namespace kx::twb
+}  // namespace kx::twb::cm
