@@ -251,6 +251,45 @@
 #define KXCS_STOPPED 4
 #define KXCBC_READ_AHEAD_EMPTY 0x00000001
 
+// Multicast events: the reason of a call of type KXCBCT_MULTICAST_EVENT. Its buffer is an array of pointers,
+// DataLength bytes long and valid during the call. The further parameters of the event follow the first three
+// entries, and a null follows them. An event without any parameter has only three entries, the first a null.
+#define KXMCEV_ENTRY_TEXT 0            // what has happened; ends with a NUL
+#define KXMCEV_ENTRY_SOURCE_ADDRESS 1  // of the publisher; ends with a NUL
+#define KXMCEV_ENTRY_SOURCE_PORT 2     // 32-bit integer
+#define KXMCEV_ENTRY_LOST_COUNT 3      // 32-bit integer: packets for the events 1 and 12, messages for 22
+#define KXMCEV_PACKET_LOSS 1
+#define KXMCEV_HEARTBEAT_TIMEOUT 2
+#define KXMCEV_VERSION_CONFLICT 3
+#define KXMCEV_RELIABILITY 4
+#define KXMCEV_CLOSED_TRANS 5
+#define KXMCEV_STREAM_ERROR 6
+#define KXMCEV_NEW_SOURCE 10
+#define KXMCEV_RECEIVE_QUEUE_TRIMMED 11
+#define KXMCEV_PACKET_LOSS_NACK_EXPIRE 12
+#define KXMCEV_ACK_RETRIES_EXCEEDED 13
+#define KXMCEV_STREAM_SUSPEND_NACK 14
+#define KXMCEV_STREAM_RESUME_NACK 15
+#define KXMCEV_STREAM_EXPELLED 16
+#define KXMCEV_FIRST_MESSAGE 20
+#define KXMCEV_LATE_JOIN_FAILURE 21
+#define KXMCEV_MESSAGE_LOSS 22
+#define KXMCEV_SEND_PACKET_FAILURE 23
+#define KXMCEV_REPAIR_DELAY 24
+#define KXMCEV_MEMORY_ALERT_ON 25
+#define KXMCEV_MEMORY_ALERT_OFF 26
+#define KXMCEV_NACK_ALERT_ON 27
+#define KXMCEV_NACK_ALERT_OFF 28
+#define KXMCEV_REPAIR_ALERT_ON 29
+#define KXMCEV_REPAIR_ALERT_OFF 30
+#define KXMCEV_RELIABILITY_CHANGED 31
+#define KXMCEV_HANDSHAKE_ESTABLISH_SUCCESS 50
+#define KXMCEV_HANDSHAKE_ESTABLISH_FAILURE 51
+#define KXMCEV_HANDSHAKE_TIMEOUT 52
+#define KXMCEV_ACK_TIMEOUT_ALERT_ON 53
+#define KXMCEV_ACK_TIMEOUT_ALERT_OFF 54
+#define KXMCEV_STREAM_REJECTED_AT_DESTINATION 60
+
 // Message properties
 #define KXTYPE_STRING 0x00000002
 #define KXTYPE_BOOLEAN 0x00000004

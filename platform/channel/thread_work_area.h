@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <string_view>
 
 #include "platform/channel/channel_error_block.h"
@@ -14,6 +15,7 @@ struct RSES;
 struct RKXC;
 struct DispatchSlot;
 struct CommsTraceBuffer;
+struct PublicationMemory;
 
 // Bits of Work::Flags.
 constexpr std::uint32_t workConsoleTrace = 0x8;        // selected trace lines go to standard output, too
@@ -45,6 +47,12 @@ struct TlsFailure {
   char PartnerName[256]{};
 };
 
+// From which a thread makes the message identifiers of its multicast puts.
+struct MessageIdState {
+  unsigned char Template[24]{};  // its first byte is 0 until it is made
+  std::uint32_t Counter = 0;
+};
+
 struct Work {
   std::uint32_t Flags = 0;
   RERR Error;
@@ -65,6 +73,8 @@ struct Work {
   std::int32_t StartOption = -1;  // for threads and programs that a listener starts
   TlsFailure LastTlsFailure;
   std::uint32_t KillPending = 0;  // set by an owner outside of the library, from any thread
+  MessageIdState MulticastMsgId;
+  std::shared_ptr<PublicationMemory> Publication;  // what its multicast puts use again
 };
 
 inline std::uint32_t threadNumberOf(const Work* work) {

@@ -10,8 +10,40 @@ namespace {
 
 constexpr std::size_t lengthWithHeader = 12;  // eye-catcher, version, length
 
-constexpr std::size_t groupAddress = 124;
-constexpr std::size_t groupAddressLength = 264;
+// The part as it travels. Its integers are in this machine's order, whatever the partner's is.
+struct DefinitionPart {
+  char header[lengthWithHeader];
+  char statisticsKey[48];
+  char unread1[64];
+  char groupAddress[264];  // padded with blanks
+  char unread2[4];
+  std::int32_t dataPort;
+  std::int32_t minimalHistoryKBytes;
+  std::int32_t ccsid;
+  std::int32_t encoding;
+  std::int32_t lateJoin;
+  std::int32_t heartbeatMilli;
+  MCPROP propertyControl;
+  char unread3[8];
+  std::int32_t statisticsInterval;
+};
+static_assert(sizeof(DefinitionPart) == 432 && offsetof(DefinitionPart, dataPort) == 392);
+
+MulticastInformation decode(const DefinitionPart& part) {
+  MulticastInformation definition{.DataPort = part.dataPort,
+                                  .MinimalHistoryKBytes = part.minimalHistoryKBytes,
+                                  .Ccsid = part.ccsid,
+                                  .Encoding = part.encoding,
+                                  .LateJoin = part.lateJoin,
+                                  .HeartbeatMilli = part.heartbeatMilli,
+                                  .PropertyControl = part.propertyControl,
+                                  .StatisticsInterval = part.statisticsInterval};
+  std::memcpy(definition.StatisticsKey, part.statisticsKey, sizeof definition.StatisticsKey);
+  const std::string_view address(part.groupAddress, sizeof part.groupAddress);
+  address.copy(definition.GroupAddress,
+               std::min(address.find_last_not_of(' ') + 1, sizeof definition.GroupAddress - 1));
+  return definition;
+}
 
 }  // namespace
 
@@ -28,15 +60,12 @@ MulticastPart skipMulticastPart(ReplyReader& reply, const RSES& session) {
   return {place, static_cast<std::size_t>(length)};
 }
 
-// The group address ends with a NUL in place of its blanks.
-MulticastInformation multicastInformation(const ReplyReader& reply, const MulticastPart& part) {
-  MulticastInformation information{};
-  const std::size_t length = std::min(part.length, sizeof information.bytes);
-  std::memcpy(information.bytes, reply.at(part.place, length), length);
-  const std::string_view address(information.bytes + groupAddress, groupAddressLength);
-  const std::size_t end = std::min(address.find_last_not_of(' ') + 1, address.size() - 1);
-  information.bytes[groupAddress + end] = '\0';
-  return information;
+void takeMulticastPart(const ReplyReader& reply, const MulticastPart& part, RMOH* object) {
+  DefinitionPart received{};
+  const std::size_t length = std::min(part.length, sizeof received);
+  std::memcpy(&received, reply.at(part.place, length), length);
+  object->Multicast.Definition = decode(received);
+  object->Multicast.LiveHandle = object->ServerHandle;
 }
 
 }  // namespace kx

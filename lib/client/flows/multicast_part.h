@@ -4,6 +4,7 @@
 
 #include "lib/client/flows/reply_reader.h"
 #include "lib/client/multicast/multicast.h"
+#include "lib/client/records/object_handle_record.h"
 
 namespace kx {
 
@@ -15,6 +16,7 @@ struct MulticastPart {
 };
 
 MulticastPart skipMulticastPart(ReplyReader& reply, const RSES& session);
-MulticastInformation multicastInformation(const ReplyReader& reply, const MulticastPart& part);
+// Gives the definition to the record that the reply has made.
+void takeMulticastPart(const ReplyReader& reply, const MulticastPart& part, RMOH* object);
 
 }  // namespace kx

@@ -103,8 +103,11 @@ void takeOpenReply(VerbCall& call, OpenParts& open, OfferedQueue& queue) {
   if (object == nullptr) return;
   *verb.ObjectHandle = object->ClientHandle;
   if (multicast.length == 0 || (call.connection->Flags & connReconnecting) != 0) return;
-  rmcOpenOutput(call.work, call.connection, object, multicastInformation(reply, multicast), topic,
-                call.compCode, call.reason);
+  takeMulticastPart(reply, multicast, object);
+  rmcOpenOutput(call.work, call.connection, object, topic, call.compCode, call.reason);
+  if (!call.failed()) return;
+  *verb.ObjectHandle = KXHOBJ_NONE;
+  withdrawObject(call, object);
 }
 
 }  // namespace

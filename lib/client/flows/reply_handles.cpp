@@ -199,4 +199,13 @@ RMOH* rcafSubReplyToHandles(VerbCall& call, const SubscribedObjects& subscribed,
   return subscription;
 }
 
+void withdrawObject(VerbCall& call, RMOH* object) {
+  const std::int32_t serverHandle = object->ServerHandle;
+  rpqDeleteProxyQueue(call.work, rccExchangeProxyQueue(call.connection, object, nullptr));
+  std::int32_t compCode = KXCC_OK, reason = KXRC_NONE;
+  rccDeleteObjectHandle(call.connection, object, &compCode, &reason);
+  if (compCode != KXCC_FAILED) freeObjectHandle(object);
+  closeAtQueueManager(call, serverHandle);
+}
+
 }  // namespace kx

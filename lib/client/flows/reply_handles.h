@@ -65,4 +65,8 @@ struct SubscribedObjects {
 RMOH* rcafOpenReplyToHandle(VerbCall& call, const OpenedObject& opened, OfferedQueue& offered);
 RMOH* rcafSubReplyToHandles(VerbCall& call, const SubscribedObjects& subscribed, OfferedQueue& offered);
 
+// Takes back an object that has no partner, before the application has heard of it: the record goes with its
+// queue, and the queue manager closes its handle.
+void withdrawObject(VerbCall& call, RMOH* object);
+
 }  // namespace kx

@@ -113,8 +113,8 @@ void takeSubscribeReply(VerbCall& call, const SubscribeParts& subscribe, Offered
   if (subscription == nullptr) return;
   giveHandles(verb, *subscription);
   if (multicast.length == 0 || (call.connection->Flags & connReconnecting) != 0) return;
+  takeMulticastPart(reply, multicast, subscription);
   rmcSubscribe(call.work, call.connection, *verb.Sd, verb.ObjectHandle, subscription,
-               multicastInformation(reply, multicast),
                returnedText(reply, place, returned.ResolvedObjectString), call.compCode, call.reason);
 }
 

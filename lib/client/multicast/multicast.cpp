@@ -12,13 +12,12 @@ std::int32_t notSupported(std::int32_t* compCode, std::int32_t* reason) {
 }  // namespace
 
 // Every topic stays with the queue manager, so no object is of a kind that the verbs below are for.
-std::int32_t rmcOpenOutput(Work*, RKXC*, RMOH*, const MulticastInformation&, std::string_view, std::int32_t*,
-                           std::int32_t*) {
+std::int32_t rmcOpenOutput(Work*, RKXC*, RMOH*, std::string_view, std::int32_t*, std::int32_t*) {
   return 0;
 }
 
-std::int32_t rmcSubscribe(Work*, RKXC*, const KXSD&, std::int32_t*, RMOH*, const MulticastInformation&,
-                          std::string_view, std::int32_t*, std::int32_t*) {
+std::int32_t rmcSubscribe(Work*, RKXC*, const KXSD&, std::int32_t*, RMOH*, std::string_view, std::int32_t*,
+                          std::int32_t*) {
   return 0;
 }
 

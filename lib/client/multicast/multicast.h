@@ -16,21 +16,13 @@ struct RMOH;
 struct VerbRequest;
 struct Work;
 
-constexpr std::size_t multicastInformationLength = 432;
-
-// What the queue manager says about a topic that can be had over multicast, as it travels.
-struct MulticastInformation {
-  char bytes[multicastInformationLength];
-};
-
-// After an open and a subscribe: the topic goes on over multicast, and the kind of the object tells so.
-// Without multicast the queue manager goes on serving the topic itself.
-std::int32_t rmcOpenOutput(Work* work, RKXC* connection, RMOH* object,
-                           const MulticastInformation& information, std::string_view topic,
+// After an open and a subscribe whose reply gave the record a definition: the topic goes on over multicast,
+// and the kind of the object tells so. After a failure the record is as it came, for the caller to withdraw.
+std::int32_t rmcOpenOutput(Work* work, RKXC* connection, RMOH* object, std::string_view topic,
                            std::int32_t* compCode, std::int32_t* reason);
 std::int32_t rmcSubscribe(Work* work, RKXC* connection, const KXSD& descriptor, std::int32_t* objectHandle,
-                          RMOH* subscription, const MulticastInformation& information, std::string_view topic,
-                          std::int32_t* compCode, std::int32_t* reason);
+                          RMOH* subscription, std::string_view topic, std::int32_t* compCode,
+                          std::int32_t* reason);
 
 // The verbs of such an object.
 std::int32_t rmcPut(Work* work, RKXC* connection, RMOH* object, const VerbRequest& put,

@@ -5,12 +5,14 @@
 
 #include <atomic>
 #include <cstdint>
+#include <list>
 #include <memory>
 #include <mutex>
 #include <vector>
 
 namespace kx {
 
+struct MulticastEvent;
 struct ProxyQueue;
 struct RKXC;
 struct rpqDISPATCHER;
@@ -31,6 +33,8 @@ constexpr std::uint32_t consumeStateDue = 0x100;  // the state that was sent las
 constexpr std::uint32_t consumeTransactionalRequest = 0x200;  // the queue manager was told that all are idle
 constexpr std::uint32_t consumePendingFlowDue = 0x400;        // it is to be told as soon as they are
 constexpr std::uint32_t consumeHandlerListens = 0x800;        // registered, and not suspended
+constexpr std::uint32_t consumeHandlerHearsMulticast = 0x1000;  // registered for multicast events
+constexpr std::uint32_t consumeMulticastEventsDue = 0x2000;
 
 // Keeps a library loaded: for its registration, and for each call into it.
 using CallbackLibrary = std::shared_ptr<void>;
@@ -68,6 +72,10 @@ struct ConsumptionState {
   // Replaced with the start mutex and ChainMutex, inside which nothing is locked.
   std::mutex ChainMutex;
   ConsumerChain Consumers;
+
+  // With MulticastEventsMutex, inside which nothing is locked. The oldest first.
+  std::mutex MulticastEventsMutex;
+  std::list<std::shared_ptr<MulticastEvent>> MulticastEvents;
 
   // Changed with the asynchronous-consume mutex.
   rpqDISPATCHER* Dispatcher = nullptr;

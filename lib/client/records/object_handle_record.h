@@ -6,6 +6,8 @@
 #include <cstdint>
 #include <cstring>
 
+#include "lib/client/records/multicast_record.h"
+
 namespace kx {
 
 struct ProxyQueue;
@@ -59,6 +61,7 @@ struct RMOH {
   // it points to behind it; freed with the record.
   KXOD* ObjectDescriptor = nullptr;
   KXSD* SubscriptionDescriptor = nullptr;
+  MulticastState Multicast;
 };
 
 inline bool isMulticast(const RMOH& object) {
