@@ -27,20 +27,9 @@ std::uint32_t requestedReadAhead(const Work* work, const RMOH& object) {
   return object.DefReadAhead == readAheadByDefault ? KXOO_READ_AHEAD : KXOO_NO_READ_AHEAD;
 }
 
-// ---- Messages under syncpoint that nobody has seen ----
-
 bool holdsUnseenMessage(ProxyQueue* queue) {
   const ShortLock lock(queue->Mutex);
   return holdsMessageUnderSyncpoint(queue->pQueueOldest);
-}
-
-// The next commit would lose them. The unit of work of a transaction manager is not the client's to end.
-void backOut(Work* work, RKXC* connection) {
-  if ((connection->TransactionFlags & transactionXaModel) != 0) return;
-  if ((connection->Flags & connUnitOfWorkActive) != 0) connection->Flags |= connUnitOfWorkLost;
-  VerbRequest request{.Type = requestBackout};
-  std::int32_t compCode, reason;
-  rcafCallQMgr(work, connection, nullptr, request, &compCode, &reason);
 }
 
 // ---- The close ----
@@ -107,22 +96,11 @@ void rpqClose(Work* work, RMOH* object, std::int32_t closeOptions, std::int32_t*
     return mergeOutcome(KXCC_FAILED, KXRC_UNEXPECTED_ERROR, compCode, reason);
 
   if (!queue->Multicast && !closeAtQueueManager(work, object, closeOptions, compCode, reason)) return;
-  if (holdsUnseenMessage(queue)) backOut(work, connection);
+  if (holdsUnseenMessage(queue)) rpqBackOutUnseenMessages(work, connection);
   // The handle goes first: the consumer's last call may use any other.
   rccExchangeProxyQueue(connection, object, nullptr);
   removeHandle(connection, object, compCode, reason);
   rpqDeleteProxyQueue(work, queue);
-}
-
-void rpqBackOutUnseenMessages(Work* work, RKXC* connection) {
-  if (work->pSess == nullptr || !work->pSess->AskedForMessages) return;
-  const auto look = [](LookupTable*, LookupEntry* entry, void* found) {
-    ProxyQueue* queue = static_cast<const RMOH*>(entry->Record)->Proxy;
-    return *static_cast<bool*>(found) = queue != nullptr && holdsUnseenMessage(queue);
-  };
-  bool found = false;
-  zutLookupIterate(connection->ObjectHandles, LookupWalk::locked, look, &found);
-  if (found) backOut(work, connection);
 }
 
 }  // namespace kx

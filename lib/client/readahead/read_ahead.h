@@ -32,9 +32,14 @@ void rpqGet(Work* work, ProxyQueue* queue, KXMD* md, KXGMO* gmo, std::int32_t bu
 // Closes the object itself, with its flow and its record. With 1, 2458 it stays open, to be drained.
 void rpqClose(Work* work, RMOH* object, std::int32_t closeOptions, std::int32_t* compCode,
               std::int32_t* reason);
-// Before a disconnect, which may commit: backs out when a message came under syncpoint that the application
-// has not seen. Work of the application's own is lost then.
+
+// Before a commit, or a disconnect, which may commit: backs out when a message came under syncpoint that the
+// application has not seen. Work of the application's own is lost then.
 void rpqBackOutUnseenMessages(Work* work, RKXC* connection);
+// Before a back out: from now on the queue manager sends nothing under syncpoint until it is asked again.
+void rpqHoldBackMessages(Work* work, RKXC* connection);
+// After it: the queue manager has those messages again that had come before.
+void rpqDropUnseenMessages(Work* work, RKXC* connection);
 
 // Wakes every get that waits for a message, since the connection has changed.
 void rpqWakeReaders(RKXC* connection);

@@ -4,6 +4,7 @@
 
 #include "lib/client/connection/transaction_model.h"
 #include "lib/client/consume/consume.h"
+#include "lib/client/readahead/read_ahead.h"
 #include "lib/client/records/object_handles.h"
 #include "lib/client/records/session_record.h"
 
@@ -56,11 +57,17 @@ void noteEndOfUnitOfWork(const VerbFrame& verb) {
   verb.connection->TransactionFlags &= ~(transactionLocalModel | transactionModelSettled);
 }
 
+void exchangeBackOut(VerbFrame& verb) {
+  rpqHoldBackMessages(verb.work, verb.connection);
+  VerbRequest backOut{.Type = requestBackout};
+  exchange(verb, backOut);
+  if (*verb.compCode != KXCC_FAILED) rpqDropUnseenMessages(verb.work, verb.connection);
+}
+
 // In place of a commit that cannot succeed.
 void rreqBackoutAfterFailure(VerbFrame& verb) {
   forgetUnitOfWork(verb.connection);
-  VerbRequest backOut{.Type = requestBackout};
-  exchange(verb, backOut);
+  exchangeBackOut(verb);
   isReconnected(verb);  // whatever becomes of it, the queue manager has backed out
   rpqScheduleDispatch(verb.work, verb.connection, nullptr, 1, verb.compCode, verb.reason);
   verb.fail(KXRC_UNIT_OF_WORK_BACKED_OUT);
@@ -118,6 +125,7 @@ void decideInterruptedPut(VerbFrame& verb, bool inSyncpoint, const KXMD* descrip
 }
 
 void commitUnitOfWork(VerbFrame& verb, VerbRequest& commit) {
+  rpqBackOutUnseenMessages(verb.work, verb.connection);
   if (isUnitOfWorkLost(*verb.connection)) return rreqBackoutAfterFailure(verb);
   exchange(verb, commit);
   // Nobody knows whether the queue manager committed before the connection broke.
@@ -126,8 +134,7 @@ void commitUnitOfWork(VerbFrame& verb, VerbRequest& commit) {
 }
 
 void backOutUnitOfWork(VerbFrame& verb) {
-  VerbRequest backOut{.Type = requestBackout};
-  do exchange(verb, backOut);
+  do exchangeBackOut(verb);
   while (isReconnectedWithoutUnitOfWork(verb));
   noteEndOfUnitOfWork(verb);
 }

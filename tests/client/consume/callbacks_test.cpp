@@ -264,6 +264,38 @@ TEST_F(Callbacks, HaveAUnitOfWorkForEachMessageWhileOthersInterfere) {
   EXPECT_GE(threads.size(), 7U);
 }
 
+// A disconnect commits, so a message that had come and was not delivered would be gone.
+TEST_F(Callbacks, LoseAndDoubleNothingWhenAnotherThreadDisconnects) {
+  constexpr std::size_t messages = 600;
+  prepare();
+  for (std::size_t i = 0; i < messages; ++i) queueManager_->put("Q", {std::to_string(i)});
+  first_.action = [](const Call& call) { EXPECT_EQ(commit(call.hconn), done); };
+  {
+    std::vector<std::jthread> threads;
+    for (int thread = 0; thread < 4; ++thread) {
+      threads.emplace_back([&] {
+        while (first_.log().size() < messages && !HasFailure()) {
+          Application application(*queueManager_);
+          ASSERT_EQ(application.connect(KXCNO_HANDLE_SHARE_BLOCK), done);
+          for (int consumer = 0; consumer < 2; ++consumer) {
+            KXHOBJ hobj = KXHOBJ_NONE;
+            ASSERT_EQ(application.open("Q", forInput, &hobj), done);
+            ASSERT_EQ(first_.consume(application.hconn, hobj, KXGMO_SYNCPOINT), done);
+          }
+          const std::size_t enough = std::min(first_.log().size() + 10, messages);
+          ASSERT_EQ(control(application.hconn, KXOP_START), done);
+          EXPECT_GE(first_.await(enough).size(), enough);
+          std::jthread([&] { EXPECT_EQ(application.disconnect(), done); });
+        }
+      });
+    }
+  }
+  const Log log = first_.log();
+  EXPECT_EQ(log.size(), messages);
+  EXPECT_EQ(std::set(log.begin(), log.end()).size(), messages);
+  EXPECT_TRUE(queueManager_->messages("Q").empty());
+}
+
 TEST_F(Callbacks, ShareAsManyDispatchersAsTheSettingsAllow) {
   directory_.write("client.ini",
                    "CHANNELS:\n  ACConnsPerThread=1\n  ACMaxThreads=2\n  ACThreadSleepTimeout=60000\n");
@@ -474,6 +506,46 @@ TEST_F(Callbacks, LeaveNoMessageToACommitThatNobodyHasSeen) {
   }
 }
 
+// The message comes while the callback of another consumer runs, which then ends the unit of work.
+TEST_F(Callbacks, GetAMessageOnceThatWaitedUnseenAtTheEndOfItsUnitOfWork) {
+  struct Case {
+    bool suspends, puts, commits;
+    std::int32_t reason;
+  };
+  for (const Case& test : {Case{true, false, false, KXRC_NONE}, Case{false, false, false, KXRC_NONE},
+                           Case{true, false, true, KXRC_NONE}, Case{false, false, true, KXRC_NONE},
+                           Case{true, true, true, KXRC_UNIT_OF_WORK_BACKED_OUT}}) {
+    begin();
+    const KXHOBJ hobj = open(0), output = open(KXOO_OUTPUT, "R");
+    Listener consumer, other;
+    consumer.action = [&](const Call& call) {  // the first back out must bring the message again
+      Answer answer;
+      (consumer.log().empty() ? KXBACK : KXCMIT)(call.hconn, &answer.compCode, &answer.reason);
+      EXPECT_EQ(answer, done);
+    };
+    other.action = [&](const Call& call) {
+      if (!other.log().empty()) return;
+      supply({"unseen"});
+      awaitDepth(hobj, 1);
+      if (test.suspends) change(call.hconn, KXOP_SUSPEND, hobj);
+      if (test.puts) application_->put(output, "work", KXPMO_SYNCPOINT);
+      Answer answer;
+      (test.commits ? KXCMIT : KXBACK)(call.hconn, &answer.compCode, &answer.reason);
+      EXPECT_EQ(answer.reason, test.reason);
+      EXPECT_EQ(queueManager_->messages("Q").size(), 1U);
+      supply({"next"});
+      if (test.suspends) change(call.hconn, KXOP_RESUME, hobj);
+    };
+    ASSERT_EQ(consumer.consume(hconn(), hobj, KXGMO_SYNCPOINT), done);
+    ASSERT_EQ(other.consume(hconn(), open(0, "R")), done);
+    ASSERT_EQ(control(hconn(), KXOP_START), done);
+    ASSERT_TRUE(eventually([&] { return queueManager_->requests(Step::requestMessages) == 2; }));
+    queueManager_->inhibitGets("R");
+    EXPECT_EQ(consumer.await(3), (Log{"unseen", "unseen", "next"}));
+    end();
+  }
+}
+
 TEST_F(Callbacks, AreLoadedByNameAndStayLoadedWhileTheyRun) {
   begin();
   constexpr const char* library = KX_BUILD_DIRECTORY "/sample_callback.so";
@@ -533,12 +605,22 @@ void afterCallback(KXAXP*, KXAXC*, KXHCONN*, KXMD**, KXGMO**, void**, KXCBC**, s
   ++exitsAfterCallbacks;
 }
 
+void conversion(KXAXP* parameters, KXAXC*, KXHCONN*, KXHOBJ*, KXMD**, KXGMO**, std::int32_t*, void** buffer,
+                std::int32_t**, std::int32_t*, std::int32_t*) {
+  auto* text = static_cast<char*>(*buffer);
+  if (*text != 't') return;
+  *text = 'T';
+  parameters->Response = KXAXR_SUPPRESS_CALL;
+}
+
 void callbackExit(KXAXP* parameters, KXAXC*, std::int32_t* compCode, std::int32_t* reason) {
   if (parameters->Phase == KXAXPH_END) return;
   KXXEP(parameters->ConfigHandle, KXAXPH_BEFORE, KXAXV_CALLBACK,
         reinterpret_cast<KXEntryPoint>(beforeCallback), compCode, reason);
   KXXEP(parameters->ConfigHandle, KXAXPH_AFTER, KXAXV_CALLBACK, reinterpret_cast<KXEntryPoint>(afterCallback),
         compCode, reason);
+  KXXEP(parameters->ConfigHandle, KXAXPH_BEFORE, KXAXV_GET_DATA_CONVERSION,
+        reinterpret_cast<KXEntryPoint>(conversion), compCode, reason);
 }
 
 TEST_F(Callbacks, PassThroughApiExitsAndMessageProtection) {
@@ -561,7 +643,7 @@ TEST_F(Callbacks, PassThroughApiExitsAndMessageProtection) {
   supply({"one", "-spared", "?unreadable", "two"});
   ASSERT_EQ(first_.consume(hconn(), open()), done);
   ASSERT_EQ(control(hconn(), KXOP_START), done);
-  EXPECT_EQ(first_.await(2), (Log{"One", "two"}));
+  EXPECT_EQ(first_.await(2), (Log{"One", "Two"}));
   EXPECT_EQ(control(hconn(), KXOP_STOP), done);
   EXPECT_EQ(exitsAfterCallbacks, 3);
   EXPECT_EQ(application_->commit(), done);

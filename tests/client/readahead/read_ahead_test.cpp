@@ -370,18 +370,18 @@ TEST_F(ReadAhead, TakesPersistentMessagesUnderSyncpointOneAtATime) {
 // Each segment is masked with its number, so that any two that change places are garbage.
 TEST_F(ReadAhead, KeepsExitsAndCompressionInStepBesideDirectGets) {
   constexpr std::size_t header = 28;
-  std::uint8_t key = 0;
-  const auto mask = [&key](Bytes& segment) {
+  const auto mask = [key = std::uint8_t{0}](Bytes& segment) mutable {
     segment.resize((segment.size() + 3) & ~std::size_t{3});
     ++key;
     for (std::size_t i = header; i < segment.size(); ++i) segment[i] ^= key;
   };
-  prepare({.compression = 15, .exits = {.receive = [](Bytes&) {}, .send = mask}});
+  prepare({.compression = 15, .exits = {.receive = mask, .send = mask}});
   KXCD& definition = application_->definition;
   definition.Version = KXCD_LAST_VERSION;
   definition.HdrCompList[0] = KXCOMPRESS_SYSTEM;
   definition.MsgCompList[0] = KXCOMPRESS_RLE;
-  std::strcpy(definition.ReceiveExit, KX_BUILD_DIRECTORY "/counting_exit.so(unmask)");
+  std::strcpy(definition.ReceiveExit, KX_BUILD_DIRECTORY "/counting_exit.so(mask)");
+  std::strcpy(definition.SendExit, definition.ReceiveExit);
   ASSERT_EQ(application_->connect(), done);
   const KXHOBJ streamed = open(), direct = open(0, "R");
 

@@ -1,7 +1,7 @@
-// A receive exit with a memory: every segment is masked with its number.
+// A send or receive exit with a memory: every segment is masked with its number.
 #include <kxclient/kxi_exits.h>
 
-extern "C" void unmask(KXCXP* parameters, KXCD*, int32_t* length, int32_t*, void* buffer, int32_t*, void**) {
+extern "C" void mask(KXCXP* parameters, KXCD*, int32_t* length, int32_t*, void* buffer, int32_t*, void**) {
   if (parameters->ExitReason != KXXR_DATA) return;
   constexpr int32_t headerLength = 28;
   const auto key = ++parameters->ExitUserArea[0];

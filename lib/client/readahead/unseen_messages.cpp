@@ -1,0 +1,70 @@
+// Messages that have come under syncpoint and still wait in their queues when the unit of work ends.
+#include "lib/client/consume/consume.h"
+#include "lib/client/flows/exchange_engine.h"
+#include "lib/client/readahead/control_flows.h"
+#include "lib/client/readahead/queue_list.h"
+#include "lib/client/readahead/read_ahead.h"
+#include "lib/client/records/object_handles.h"
+#include "lib/client/records/session_record.h"
+#include "platform/channel/thread_work_area.h"
+
+namespace kx {
+namespace {
+
+// The unit of work of a transaction manager is not the client's to end.
+bool mayHaveUnseenMessages(const Work* work, const RKXC& connection) {
+  return work->pSess != nullptr && work->pSess->AskedForMessages &&
+         (connection.TransactionFlags & transactionXaModel) == 0;
+}
+
+// Calls `visit` under the mutex of each queue that holds one.
+template <typename Visit>
+void forEachQueueWithUnseenMessage(RKXC* connection, Visit visit) {
+  const auto look = [](LookupTable*, LookupEntry* entry, void* visitor) {
+    ProxyQueue* queue = static_cast<const RMOH*>(entry->Record)->Proxy;
+    if (queue == nullptr || queue->Multicast) return false;
+    const ShortLock lock(queue->Mutex);
+    if (holdsMessageUnderSyncpoint(queue->pQueueOldest)) (*static_cast<Visit*>(visitor))(queue);
+    return false;
+  };
+  zutLookupIterate(connection->ObjectHandles, LookupWalk::locked, look, &visit);
+}
+
+// Application work that goes with them is lost, and so is a unit of work whose state nobody knows.
+void backOut(Work* work, RKXC* connection) {
+  if ((connection->Flags & connUnitOfWorkActive) != 0) connection->Flags |= connUnitOfWorkLost;
+  VerbRequest request{.Type = requestBackout};
+  std::int32_t compCode, reason;
+  rcafCallQMgr(work, connection, nullptr, request, &compCode, &reason);
+  if (compCode != KXCC_FAILED) return rpqDropUnseenMessages(work, connection);
+  connection->Flags |= connUnitOfWorkLost;
+}
+
+}  // namespace
+
+void rpqHoldBackMessages(Work* work, RKXC* connection) {
+  if (!mayHaveUnseenMessages(work, *connection)) return;
+  if (connection->Consumption.IdleIndex != work->pSess->GlobalMsgIndex) return;
+  connection->Consumption.Marks |= consumePendingFlowDue;
+  rpqSendControlFlow(work, connection, wholeConnection, ControlFlow::check, 0, true);
+}
+
+void rpqDropUnseenMessages(Work* work, RKXC* connection) {
+  if (!mayHaveUnseenMessages(work, *connection)) return;
+  forEachQueueWithUnseenMessage(connection, [&](ProxyQueue* queue) {
+    rpqFlush(work, queue,
+             [](const ProxyMessage& element) { return (element.Type & elementUnderSyncpoint) != 0; });
+    queue->Status |= queueRequestNeeded | queueCheckDue;
+    if (hasActiveConsumer(*queue)) rpqWakeDispatcher(work, connection);
+  });
+}
+
+void rpqBackOutUnseenMessages(Work* work, RKXC* connection) {
+  if (!mayHaveUnseenMessages(work, *connection)) return;
+  rpqHoldBackMessages(work, connection);
+  bool found = false;
+  forEachQueueWithUnseenMessage(connection, [&](ProxyQueue*) { found = true; });
+  if (found) backOut(work, connection);
+}
+
+}  // namespace kx
