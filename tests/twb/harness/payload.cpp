@@ -127,6 +127,7 @@ Message readContent(std::string_view content, std::uint8_t modeByte, Format form
   }
   if (format == Format::withProperties) message.properties = readProperties(in);
   message.data = in.rest();
+  message.head = content.substr(0, content.size() - message.data.size());
   if (message.nameIsInside) {
     in.take(nameOffset);
     message.name = in.bytes(nameLength);
@@ -140,6 +141,13 @@ void Assembler::add(const Packet& packet) {
   if (!packet.isData() || static_cast<std::int32_t>(packet.sequence - next_) < 0) return;
   early_.emplace(packet.sequence, packet);
   for (; const auto waiting = early_.extract(next_); ++next_) takeInOrder(waiting.mapped());
+}
+
+std::vector<std::uint32_t> Assembler::missing(std::uint32_t lead, std::size_t most) const {
+  std::vector<std::uint32_t> numbers;
+  for (auto number = next_; static_cast<std::int32_t>(lead - number) >= 0 && numbers.size() < most; ++number)
+    if (!early_.contains(number)) numbers.push_back(number);
+  return numbers;
 }
 
 void Assembler::takeInOrder(const Packet& packet) {
@@ -172,6 +180,7 @@ void Assembler::finish(const Bytes& content, Format format, std::uint64_t number
   Message message = readContent(content, mode_, format);
   message.number = number;
   message.lastSequence = next_;
+  message.firstSequence = unfinished_ ? unfinished_->firstSequence : next_;
   messages_.push_back(std::move(message));
 }
 

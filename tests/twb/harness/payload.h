@@ -55,6 +55,8 @@ struct Message {
   Bytes data{};
   std::uint64_t number = 0;        // 0 in a stream without message numbers
   std::uint32_t lastSequence = 0;  // of the packet that ends it
+  std::uint32_t firstSequence = 0;
+  Bytes head{};  // tag and property block, as they travel
 };
 Message readContent(std::string_view content, std::uint8_t modeByte, Format format);
 
@@ -68,6 +70,8 @@ class Assembler {
   void add(const Packet& packet);
 
   std::uint32_t awaited() const { return next_; }
+  // The first numbers up to the lead that have not come.
+  std::vector<std::uint32_t> missing(std::uint32_t lead, std::size_t most) const;
   std::vector<Message>& messages() { return messages_; }
 
  private:

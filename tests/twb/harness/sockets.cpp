@@ -1,5 +1,6 @@
 #include "tests/twb/harness/sockets.h"
 
+#include <net/if.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <sys/socket.h>
@@ -45,9 +46,12 @@ void setOption(const Descriptor& socket, int level, int name, const Value& value
   checked(setsockopt(socket.get(), level, name, &value, sizeof value), "setsockopt");
 }
 
-Descriptor openSocket(const Host& host, bool ipv6, int type, int protocol = 0) {
-  const auto visit = host.enter();
+Descriptor openSocket(bool ipv6, int type, int protocol = 0) {
   return Descriptor(checked(socket(ipv6 ? AF_INET6 : AF_INET, type | SOCK_CLOEXEC, protocol), "socket"));
+}
+
+Descriptor openSocket(const Host& host, bool ipv6, int type) {
+  return host.run([&] { return openSocket(ipv6, type); });
 }
 
 void bindTo(const Descriptor& socket, const Endpoint& local, int interface) {
@@ -72,8 +76,13 @@ bool Endpoint::isGroup() const {
 }
 
 DatagramSocket::DatagramSocket(const Host& host, Carrier carrier, const Endpoint& local)
-    : raw_(carrier == Carrier::rawIp), ipv6_(local.isIpv6()), interface_(host.interfaceIndex()) {
-  socket_ = raw_ ? openSocket(host, ipv6_, SOCK_RAW, PgmProtocol) : openSocket(host, ipv6_, SOCK_DGRAM);
+    : DatagramSocket(host.run([&] { return DatagramSocket(carrier, local); })) {}
+
+DatagramSocket::DatagramSocket(Carrier carrier, const Endpoint& local)
+    : raw_(carrier == Carrier::rawIp),
+      ipv6_(local.isIpv6()),
+      interface_(static_cast<int>(if_nametoindex(HostInterface))) {
+  socket_ = raw_ ? openSocket(ipv6_, SOCK_RAW, PgmProtocol) : openSocket(ipv6_, SOCK_DGRAM);
   enlargeReceiveBuffer(socket_.get());
   if (ipv6_) {
     setOption(socket_, IPPROTO_IPV6, IPV6_MULTICAST_ALL, 0);

@@ -25,6 +25,7 @@ struct Datagram {
 class DatagramSocket {
  public:
   DatagramSocket(const Host& host, Carrier carrier, const Endpoint& local);
+  DatagramSocket(Carrier carrier, const Endpoint& local);  // on the host that the caller is on
 
   std::uint16_t port() const;
   int descriptor() const { return socket_.get(); }
