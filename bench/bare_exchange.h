@@ -6,10 +6,12 @@
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <poll.h>
+#include <pthread.h>
 #include <sched.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <stdexcept>
@@ -27,6 +29,7 @@ constexpr std::size_t largestSegment = 32748;  // as a client and its queue mana
 struct PreparedAnswer {
   std::size_t requestLength = 0;
   std::vector<std::string> segments = {};
+  std::chrono::microseconds delay = {};  // as of a network and a queue manager
 };
 
 // ---- Processors ----
@@ -50,6 +53,26 @@ class OnProcessor {
   cpu_set_t before_;
 };
 constexpr int clientProcessor = 0, partnerProcessor = 1;
+
+inline double secondsOn(clockid_t clock) {
+  timespec time{};
+  clock_gettime(clock, &time);
+  return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) * 1e-9;
+}
+
+inline double processorSecondsOf(std::thread& thread) {
+  clockid_t clock{};
+  pthread_getcpuclockid(thread.native_handle(), &clock);
+  return secondsOn(clock);
+}
+
+// A sleep would add the time of a wake-up, which varies.
+inline void stayBusyFor(std::chrono::microseconds time) {
+  if (time.count() == 0) return;
+  const auto end = std::chrono::steady_clock::now() + time;
+  while (std::chrono::steady_clock::now() < end) {
+  }
+}
 
 // ---- Sockets ----
 
@@ -130,6 +153,7 @@ class PreparedPartner {
   PreparedPartner& operator=(const PreparedPartner&) = delete;
 
   std::uint16_t port() const { return listener_.port(); }
+  double processorSeconds() { return processorSecondsOf(thread_); }
 
  private:
   void serve(const PreparedAnswer& answer) const {
@@ -143,6 +167,7 @@ class PreparedPartner {
       requested += static_cast<std::size_t>(count);
       if (requested < answer.requestLength) continue;
       requested = 0;
+      stayBusyFor(answer.delay);
       for (const auto& segment : answer.segments) sendAll(connection, segment);
     }
     close(connection);

@@ -15,8 +15,8 @@ namespace bench {
 // exchange, it gives that answer to every request itself, like a PreparedPartner.
 class RecordingPartner {
  public:
-  explicit RecordingPartner(std::uint16_t queueManager)
-      : queueManager_(connectTo(queueManager)), fromClient_([this] { serve(); }) {}
+  explicit RecordingPartner(std::uint16_t queueManager, std::chrono::microseconds delay = {})
+      : queueManager_(connectTo(queueManager)), delay_(delay), fromClient_([this] { serve(); }) {}
   // The client has disconnected before.
   ~RecordingPartner() {
     listener_.stop();
@@ -38,11 +38,12 @@ class RecordingPartner {
     }
     exchange();
     const std::lock_guard lock(mutex_);
-    recorded_ = {requested_, segmentsOf(answered_)};
+    recorded_ = {requested_, segmentsOf(answered_), delay_};
     isRepeating_ = true;
     requested_ = 0;
     return recorded_;
   }
+  double processorSeconds() { return processorSecondsOf(fromClient_); }
   void passOn() { isRepeating_ = false; }
 
  private:
@@ -89,6 +90,7 @@ class RecordingPartner {
       requested_ += part.size();
       if (requested_ < recorded_.requestLength) break;
       requested_ = 0;
+      stayBusyFor(delay_);
       const bool othersFollow = requests.size() >= recorded_.requestLength;
       for (auto& segment : recorded_.segments) {
         if (segment.starts_with("TSHM")) std::copy(start_.begin() + 8, start_.end(), segment.begin() + 8);
@@ -118,7 +120,8 @@ class RecordingPartner {
 
   Listener listener_;
   int queueManager_;
-  std::mutex mutex_;  // of what is recorded
+  std::chrono::microseconds delay_;  // of the answers that it repeats
+  std::mutex mutex_;                 // of what is recorded
   std::atomic<std::size_t> requested_ = 0;
   std::string answered_;
   PreparedAnswer recorded_;

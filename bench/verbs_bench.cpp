@@ -1,7 +1,8 @@
 // What the verbs cost an application, beside a bare exchange of the same bytes in the same segments.
 //
-// bare and verb are the medians of both, ratio is verb / bare, and the rest is what one call of the verb asks
-// of the system and of the heap.
+// bare and verb are the medians of both, ratio is verb / bare, bare_cpu and verb_cpu are the processor time
+// of all threads of the client for one call, and the rest is what one call of the verb asks of the system and
+// of the heap.
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
@@ -41,11 +42,20 @@ void compare(benchmark::State& state, bench::RecordingPartner& partner, const Ve
   for (int i = 0; i < 100; ++i) verb();
   std::vector<double> bareTimes, verbTimes;
   bench::Calls made;
+  const auto clientSeconds = [&] {
+    return bench::secondsOn(CLOCK_PROCESS_CPUTIME_ID) - partner.processorSeconds() -
+           barePartner.processorSeconds();
+  };
+  std::vector<double> bareWork, verbWork;
   for (auto _ : state) {
+    const double before = clientSeconds();
     bareTimes.push_back(secondsOf(bare));
+    const double between = clientSeconds();
     bench::calls = {};
     const double seconds = secondsOf(verb);
     made += bench::calls;
+    verbWork.push_back((clientSeconds() - between) / callsOfARound);
+    bareWork.push_back((between - before) / callsOfARound);
     verbTimes.push_back(seconds);
     state.SetIterationTime(seconds);
   }
@@ -58,6 +68,8 @@ void compare(benchmark::State& state, bench::RecordingPartner& partner, const Ve
   state.counters["bare"] = median(bareTimes);
   state.counters["verb"] = median(verbTimes);
   state.counters["ratio"] = median(verbTimes) / median(bareTimes);
+  state.counters["bare_cpu"] = median(bareWork);
+  state.counters["verb_cpu"] = median(verbWork);
   state.counters["sends"] = each(made.sends);
   state.counters["reads"] = each(made.reads);
   state.counters["waits"] = each(made.waits);
@@ -66,7 +78,7 @@ void compare(benchmark::State& state, bench::RecordingPartner& partner, const Ve
 
 void put(benchmark::State& state) {
   QueueManager queueManager;
-  bench::RecordingPartner partner(queueManager.port());
+  bench::RecordingPartner partner(queueManager.port(), std::chrono::microseconds(state.range(2)));
   Application application(partner.connectionName(), static_cast<std::int32_t>(state.range(1)));
   const std::string data(static_cast<std::size_t>(state.range(0)), 'd');
   compare(state, partner, [&] { application.put(data); });
@@ -96,13 +108,18 @@ void asynchronousPuts(benchmark::State& state) {
   compare(state, partner, stream, queueManager.lastRequest(standin::Step::put).size());
 }
 
+const std::vector<std::string> putArguments{"bytes", "sharing", "delay_us"};
 BENCHMARK(put)
-    ->ArgNames({"bytes", "sharing"})
-    ->Args({1 << 10, 0})
-    ->Args({1 << 10, 10})
+    ->ArgNames(putArguments)
+    ->ArgsProduct({{1 << 10}, {0, 10}, {0}})
     ->Iterations(2000)
     ->UseManualTime();
-BENCHMARK(put)->ArgNames({"bytes", "sharing"})->Args({4 << 20, 0})->Iterations(20)->UseManualTime();
+BENCHMARK(put)
+    ->ArgNames(putArguments)
+    ->ArgsProduct({{1 << 10}, {0, 10}, {200}})
+    ->Iterations(300)
+    ->UseManualTime();
+BENCHMARK(put)->ArgNames(putArguments)->Args({4 << 20, 0, 0})->Iterations(20)->UseManualTime();
 BENCHMARK(asynchronousPuts)->Arg(1 << 10)->Iterations(100)->UseManualTime();
 BENCHMARK(get)->Arg(1 << 10)->Iterations(2000)->UseManualTime();
 BENCHMARK(get)->Arg(4 << 20)->Iterations(20)->UseManualTime();
