@@ -10,6 +10,7 @@ namespace harness {
 namespace {
 
 constexpr std::size_t ShortestPgmPacket = 20;
+constexpr std::string_view CoordinationSignature = "\x0A\x44\x20\x81";
 
 void readIpv4(Reader& in, Frame& frame) {
   const std::size_t length = (in.u8() & 0x0F) * 4;
@@ -58,6 +59,7 @@ void readHeaders(Frame& frame) {
     in.take(4);
   }
   frame.payloadOffset = frame.bytes.size() - in.rest().size();
+  if (in.rest().starts_with(CoordinationSignature)) return;
   const bool carriesPgm = frame.protocol == IPPROTO_UDP || frame.protocol == PgmProtocol;
   if (carriesPgm && in.rest().size() >= ShortestPgmPacket) readPgm(in, frame);
 }

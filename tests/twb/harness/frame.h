@@ -20,7 +20,8 @@ struct Frame {
   std::uint16_t sourcePort = 0, destinationPort = 0;  // UDP
   std::size_t payloadOffset = 0;                      // behind the IP header, and behind that of UDP
 
-  // Whatever UDP or raw IP carries counts as PGM when it is long enough to have a sequence number.
+  // Whatever UDP or raw IP carries counts as PGM when it is long enough to have a sequence number,
+  // but for the packets of a coordination manager and its clients.
   bool isPgm = false;
   Type type{};
   std::uint32_t sequence = 0;
