@@ -12,6 +12,17 @@ mv first moved
 cp "$example" app.c
 libraries=$(dirname "$(find "$place/moved" -name libkxclient.so)")
 
+# The library exports the interface's names and nothing else, and each header stands alone in both languages.
+exported=$(nm --dynamic --defined-only --format=just-symbols "$libraries/libkxclient.so")
+grep -qx reqKXInterface <<<"$exported"
+if grep -vE '^r?(req|zst)[A-Za-z0-9]+$' <<<"$exported"; then exit 1; fi
+for header in moved/include/kxclient/*.h; do
+  source="#include <kxclient/${header##*/}>"$'\n'"int main(void) { return 0; }"
+  for compiler in "cc -x c -std=c99" "c++ -x c++ -std=c++17"; do
+    $compiler -Wall -Wextra -Wpedantic -Werror -fsyntax-only -Imoved/include - <<<"$source"
+  done
+done
+
 # shellcheck disable=SC2046
 cc app.c -o by_pkg_config $(PKG_CONFIG_PATH=$libraries/pkgconfig pkg-config --cflags --libs kxclient)
 

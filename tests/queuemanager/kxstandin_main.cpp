@@ -4,8 +4,8 @@
 // Before the queues, --netbios NAME, --spx SOCKET (hexadecimal) and --lu62 TPNAME let it listen on local
 // links, too.
 // --lu62-user and --lu62-password name what LU 6.2 callers must give. --host ADDRESS takes the place of
-// loopback. With --multicast ROOT,GROUP,PORT the topics from the root down go over multicast, and at its end it
-// prints how many puts it saw.
+// loopback. With --multicast ROOT,GROUP,PORT the topics from the root down go over multicast, and at its end
+// it prints how many puts it saw.
 #include <poll.h>
 #include <signal.h>
 #include <sys/signalfd.h>

@@ -64,7 +64,8 @@ struct QueueManager::State {
 
   Core core;
   std::uint16_t port;
-  int portKeeper = bindTo(core.options.host, port);  // so that the system gives the port to nobody else during a stop
+  int portKeeper =
+      bindTo(core.options.host, port);  // so that the system gives the port to nobody else during a stop
   int listener = -1;
   std::thread acceptor;
   std::mutex mutex;  // guards the clients

@@ -54,7 +54,7 @@ struct LinkOptions {
 };
 
 struct Options {
-  std::uint16_t port = 0;  // 0: the system chooses one
+  std::uint16_t port = 0;          // 0: the system chooses one
   std::string host = "127.0.0.1";  // another address only in a private network
   std::string name = "STANDIN";
   std::string identifier = "STANDIN_2024-01-01_00.00.00";
@@ -124,10 +124,10 @@ struct Counters {
   int connections = 0;
   int handles = 0;
   int waitingGets = 0;
-  int accepted = 0;  // sockets, since the start
-  int connects = 0;  // since the start
+  int accepted = 0;        // sockets, since the start
+  int connects = 0;        // since the start
   int statisticsRuns = 0;  // since the start
-  int lost = 0;      // connections that ended without a disconnect
+  int lost = 0;            // connections that ended without a disconnect
 };
 
 class QueueManager {
@@ -173,8 +173,8 @@ class QueueManager {
   std::string problems() const;
 
   Counters counters() const;
-  int requests(Step step) const;       // received since the start
-  Bytes lastRequest(Step step) const;  // its first segment
+  int requests(Step step) const;                  // received since the start
+  Bytes lastRequest(Step step) const;             // its first segment
   std::vector<StatisticsRun> statistics() const;  // all since the start, the oldest first
   // Waits for the counters to get there; false when they do not within a minute.
   bool waitUntil(const std::function<bool(const Counters&)>& reached) const;

@@ -73,9 +73,8 @@ std::shared_ptr<Subscription> makeSubscription(Conversation& conversation, const
   return subscription;
 }
 
-Bytes writeSubscribeReply(const Conversation& conversation, SubscribeRequest& request,
-                          const Handle& handle, std::int32_t subscriptionHandle,
-                          std::int32_t queueHandle, const Fault& fault) {
+Bytes writeSubscribeReply(const Conversation& conversation, SubscribeRequest& request, const Handle& handle,
+                          std::int32_t subscriptionHandle, std::int32_t queueHandle, const Fault& fault) {
   const Subscription& subscription = *handle.subscription;
   SubscriptionDescriptor& descriptor = request.descriptor;
   std::memcpy(descriptor.correlationId, subscription.correlationId, sizeof descriptor.correlationId);

@@ -17,7 +17,7 @@ struct Subscription {
   std::int32_t options = 0;
   std::uint8_t correlationId[24] = {};
   bool keepsEmptyCorrelationId = false;  // asked for by a subscriber that names no identifier of its own
-  std::shared_ptr<Queue> queue;  // none for one that is served over multicast
+  std::shared_ptr<Queue> queue;          // none for one that is served over multicast
 
   bool hasManagedQueue() const { return queue && (options & SubscribeManaged); }
 };

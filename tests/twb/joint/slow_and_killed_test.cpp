@@ -58,8 +58,7 @@ TEST_P(SlowAcknowledger, SuspendsTheTransmitterAndLosesNothing) {
     acknowledged(topic);
     topic.history_size_packets = 500;
   });
-  const Series series =
-      ofOneSize(PacketBudget / 2, 3500);  // three pieces each: more than the receiver holds
+  const Series series = ofOneSize(PacketBudget / 2, 3500);  // three pieces each: more than the receiver holds
   outlet.submit(series);
   EXPECT_TRUE(receiver.events.waitFor(VYR_MEMORY_ALERT_ON));
   EXPECT_TRUE(outlet.events.waitFor(VYR_ACK_TIMEOUT_ALERT_ON));
