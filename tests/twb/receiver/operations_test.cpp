@@ -99,7 +99,7 @@ TEST_F(Operations, ProcessHasTenInstancesAndUsesAFreedSlotAgain) {
 }
 
 TEST_F(Operations, TopicThatCannotBeServedIsRefused) {
-  static vyrMsgSelector selector{{}, "a = 1", nullptr, nullptr, nullptr, 0};
+  static vyrMsgSelector selector{{}, "a =", nullptr, nullptr, nullptr, 0};
   start({"MAXTOPICSPERINSTANCE=2"});
   Inbox& first = subscribe("taken");
   void (*const cases[])(Topic&) = {

@@ -119,8 +119,8 @@ int compileSelector(VyrRxInstance& instance, vyrRxTopic& topic) {
     vyr_log(instance.logger, message::selectorNeedsProperties, topic.name);
     return VYR_ERR_BAD_PARAMETER;
   }
-  std::string reason;
-  topic.selector = MsgSelCreate(*selector, reason);
+  char reason[512];
+  topic.selector = MsgSelCreate(selector, reason);
   if (!topic.selector) {
     vyr_log(instance.logger, message::badSelector, topic.name, reason, selector->selector,
             selector->app_filters_length, addressOf(selector->all_props_filter));

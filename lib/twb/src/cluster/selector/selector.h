@@ -3,7 +3,6 @@
 
 #include <memory>
 #include <span>
-#include <string>
 
 struct vyrMessageProperty;
 struct vyrMsgSelector;
@@ -12,12 +11,12 @@ namespace kx::twb::rx {
 
 struct SelectorInfoRec;
 
-inline std::shared_ptr<SelectorInfoRec> MsgSelCreate(const vyrMsgSelector&, std::string& reason) {
-  reason = "Message selectors are not supported";
-  return nullptr;
-}
-inline bool MsgSelEvaluate(SelectorInfoRec&, std::span<const vyrMessageProperty>) {
-  return false;
-}
+// Null, with the reason cut to `errorText`, for a selector that is refused. The result points to nothing of
+// the caller's, and its last holder frees it.
+std::shared_ptr<SelectorInfoRec> MsgSelCreate(const vyrMsgSelector* selector, std::span<char> errorText);
+
+// Whether a message with these properties is selected. Allocates nothing. It writes into the selector, so one
+// thread at a time may call it.
+bool MsgSelEvaluate(SelectorInfoRec& selector, std::span<const vyrMessageProperty> properties);
 
 }  // namespace kx::twb::rx
