@@ -88,8 +88,8 @@ struct twbCMClientConfig {
 struct twbCMStoreLocation {
   std::int32_t version = 0;
   std::string connection;
-  std::string topic;   // the retrieval's second text
-  std::string source;  // and its first
+  std::string source;
+  std::string topic;
 };
 
 // ---- Operations ----

@@ -135,6 +135,10 @@ constexpr bool isAnswerToManager(int type) {
   return isManagerRequest(type - 1);
 }
 
+constexpr bool isStoreLocationRequest(MessageType type) {
+  return type == TWBCM_MSG_RX_STORE_LOCATION || type == TWBCM_MSG_TX_STORE_LOCATION;
+}
+
 // Of a notification or an upload. The ranges have room for types that this client never sends.
 constexpr bool isAcknowledgement(int type) {
   return type % 2 == 1 &&

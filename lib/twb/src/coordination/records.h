@@ -4,6 +4,7 @@
 // called with that lock held.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <bitset>
@@ -70,12 +71,12 @@ struct twbCMRequest {
   std::uint16_t server_index = 0;
   bool queued = false;     // for the MessageTransmitter
   bool completed = false;  // it has ended: if it is still queued, the MessageTransmitter frees it unsent
-  SequenceNumber msg_sqn;
+  SequenceNumber msg_sqn = {};
   std::uint32_t wire_length = 0;
   std::uint64_t resend_time = 0;
   std::uint64_t timeout = 0;
   Waiter* waiter = nullptr;
-  std::unique_ptr<std::uint8_t[]> large;  // the bytes of a message that does not fit the buffer
+  std::unique_ptr<std::uint8_t[]> large = {};  // the bytes of a message that does not fit the buffer
 };
 
 // ---- Nodes ----
@@ -159,7 +160,7 @@ struct DeferredCall {
 
 struct Server {
   twbCMServerAddress configured;
-  SocketAddress address;
+  SocketAddress address = {};
 };
 
 struct PortRange {
@@ -174,6 +175,8 @@ struct TrafficCounts {
 };
 
 struct twbCMClientInstance {
+  ~twbCMClientInstance();  // ends the threads, and waits for them
+
   // Set at creation.
   std::int32_t index = 0;
   std::int32_t service = 0;
@@ -228,6 +231,11 @@ inline bool isStopping(const twbCMNode& node) {
   return node.state == State::stopping || node.client.state == State::stopping;
 }
 
+// Null for -1 and for an empty slot.
+inline twbCMNode* nodeAt(twbCMClientInstance& client, std::int32_t index) {
+  return index >= 0 ? client.nodes[static_cast<std::size_t>(index)].get() : nullptr;
+}
+
 // The instance's node with that identifier, or null. One that is stopping is found too.
 inline twbCMNode* twbcm_cli_find_node(twbCMClientInstance& client, std::uint64_t nodeId) {
   for (const auto& node : client.nodes)
@@ -246,6 +254,16 @@ void forEachNode(twbCMClientInstance& client, Visit&& visit) {
 template <typename... Arguments>
 void logToNodes(twbCMClientInstance& client, const LogMessage& message, const Arguments&... arguments) {
   if (traceIsOn()) forEachNode(client, [&](twbCMNode& node) { vyr_log(node.logger, message, arguments...); });
+}
+
+// Or, given a node, to that one's alone. The call gets the node.
+template <typename Log>
+void logToConcerned(twbCMClientInstance& client, twbCMNode* node, Log&& log) {
+  if (traceIsOn()) node != nullptr ? log(*node) : forEachNode(client, log);
+}
+
+inline std::ptrdiff_t nodeCount(const twbCMClientInstance& client) {
+  return std::ranges::count_if(client.nodes, [](const auto& node) { return node != nullptr; });
 }
 
 inline void clearMap(twbCMNode& node, std::int32_t slot) {

@@ -18,19 +18,30 @@ twbCMRequest* twbcm_cli_find_request(twbCMClientInstance& client, SequenceNumber
 // for a request that was answered or not handed over.
 void endRequest(twbCMClientInstance& client, twbCMRequest& request, Ending ending, std::int32_t status = 0);
 
+// The same for a message that never became outstanding.
+void settleRequest(twbCMClientInstance& client, const twbCMRequest& request, Ending ending,
+                   std::int32_t status = 0);
+
+// Free for a request that is not about one map.
+MapStatus mapStatusAwaiting(MessageType request);
 // True for a request about a map that has since left the status in which it awaits the answer.
 bool hasLostItsMap(twbCMClientInstance& client, const twbCMRequest& request);
 
-// Discards the node's requests. It may release the lock.
-void twbcm_cli_flush_requests(twbCMNode& node);
+// Discards the node's requests: all, or the chosen ones. It may release the lock, as endRequest does.
+void twbcm_cli_flush_requests(twbCMNode& node, const std::function<bool(const twbCMRequest&)>& chosen = {});
 // Takes the node's messages, or with null all, out of the transmitter queue. Requests stay outstanding.
+// A node's disconnect and its positions still go out.
 void twbcm_cli_flush_tx_queue(twbCMClientInstance& client, const twbCMNode* node);
 
 // ---- Buffers ----
+
+inline constexpr std::size_t roomInRequestBuffer = requestBufferSize - sizeof(twbCMRequest);
 
 // A copy of `head` with these bytes, or null.
 twbCMRequest* makeRequest(twbCMClientInstance& client, twbCMRequest&& head, Bytes wire) noexcept;
 Bytes wireOf(const twbCMRequest& request);
 void releaseRequest(twbCMClientInstance& client, twbCMRequest& request) noexcept;
+// For a message that was taken from the transmitter queue. False when nothing else held it, and it is gone.
+bool leaveQueue(twbCMClientInstance& client, twbCMRequest& message) noexcept;
 
 }  // namespace kx::twb::cm

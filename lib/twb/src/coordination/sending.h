@@ -57,8 +57,17 @@ Ending sendAndWait(OutgoingMessage message, Waiter& waiter);
 // After a durable record was changed. One that is due is sent at once, any other by the position task.
 void positionChanged(twbCMClientInstance& client, const DurableRecord& record);
 
+inline constexpr int mostUpdateRequests = 256;
+
 // Asks for each map update after the node's number up to `last`, and advances the number that far. It stops
-// after 256 requests or a refused one. True when the number has reached `last`.
+// after the most requests or a refused one. True when the number has reached `last`.
 bool requestMapUpdates(twbCMNode& node, SequenceNumber last);
+
+// Queues the requests that were never sent or whose answer is overdue, if their node is connected.
+void resendDueRequests(twbCMClientInstance& client);
+
+// Queues an update for each changed durable record of a connected node: all, or only those that are due.
+// True when one is still changed.
+bool twbcm_cli_queue_positions(twbCMNode& node, bool onlyDue);
 
 }  // namespace kx::twb::cm

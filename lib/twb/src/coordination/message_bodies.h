@@ -1,0 +1,12 @@
+// The bytes of each message that the client sends.
+#pragma once
+
+#include "lib/twb/src/coordination/sending.h"
+
+namespace kx::twb::cm {
+
+// Writes the whole message, its length first, with the instance's next number and for the manager's version.
+// False for a type that the client does not send. One that is too long shows in the writer.
+bool writeMessage(twbCMClientInstance& client, const OutgoingMessage& message, PacketWriter& out);
+
+}  // namespace kx::twb::cm
