@@ -8,3 +8,6 @@ printf '\nThe application names the channel itself:\n'
 
 printf '\nThe environment names it (KXSERVER):\n'
 KXSERVER="APPLICATIONS/TCP/127.0.0.1($port)" "$programs/first_message" ORDERS "the bill, please"
+
+printf '\nThe program of the README:\n'
+KXSERVER="APPLICATIONS/TCP/127.0.0.1($port)" "$programs/hello"
