@@ -37,6 +37,7 @@ constexpr std::uint32_t consoleConfiguration = 0x2;
 constexpr std::uint32_t consolePrimaryConversation = 0x80;
 constexpr std::uint32_t consoleConversations = 0x400;
 constexpr std::uint32_t consoleSegments = 0x800;
+constexpr std::uint32_t consoleMulticast = 0x8000;
 
 constexpr std::uint32_t workInChannelExit = 0x1;  // bit of Work::ExitCallFlags
 

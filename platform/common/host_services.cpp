@@ -182,6 +182,24 @@ DateAndTime xcsFormatMTimeToDateTime(std::int64_t microseconds) {
   return fields;
 }
 
+// Every put asks, so the calendar is consulted once in a second.
+void xcsQueryPutDateTime(char date[8], char time[8]) {
+  static constinit thread_local time_t knownSecond = -1;
+  static constinit thread_local char known[sizeof "YYYYMMDDhhmmss"]{};
+  const std::int64_t now = microsecondsOf(CLOCK_REALTIME);
+  if (const time_t second = now / 1000000; second != knownSecond) {
+    tm utc{};
+    gmtime_r(&second, &utc);
+    strftime(known, sizeof known, "%Y%m%d%H%M%S", &utc);
+    knownSecond = second;
+  }
+  const auto hundredths = now % 1000000 / 10000;
+  std::memcpy(date, known, 8);
+  std::memcpy(time, known + 8, 6);
+  time[6] = static_cast<char>('0' + hundredths / 10);
+  time[7] = static_cast<char>('0' + hundredths % 10);
+}
+
 // ---- Random bytes ----
 
 ResultCode xcsGetRandomBytes(void* buffer, std::size_t length) {
@@ -296,6 +314,17 @@ ResultCode giveBytes(std::string_view bytes, void* buffer, std::int32_t* length)
   return rcOk;
 }
 
+// A hash of the host's name and, where the system has one, its identifier.
+ResultCode giveMachineValue(char* buffer, std::int32_t* length) {
+  char name[HOST_NAME_MAX + 1]{}, identifier[64]{};
+  if (*length < 0) return rcOutputTooSmall;
+  if (gethostname(name, sizeof name - 1) != 0) return rcSystemFailure;
+  const std::unique_ptr<FILE, int (*)(FILE*)> file(std::fopen("/etc/machine-id", "re"), std::fclose);
+  if (file == nullptr || std::fgets(identifier, sizeof identifier, file.get()) == nullptr) *identifier = '\0';
+  const std::uint64_t hash = std::hash<std::string>()(std::string(name) + ' ' + identifier);
+  return giveBytes({reinterpret_cast<const char*>(&hash), sizeof hash}, buffer, length);
+}
+
 std::string effectiveUserName() {
   std::vector<char> buffer(16384);
   passwd entry;
@@ -311,6 +340,7 @@ ResultCode xcsQueryValue(int id, char* buffer, std::int32_t* length) {
   return withMemory([&] {
     switch (id) {
       case valueProgramsDirectory: return giveText(KX_PROGRAMS_DIRECTORY, buffer, length);
+      case valueMachine: return giveMachineValue(buffer, length);
       case valueDataDirectory: return giveText(dataDirectory(), buffer, length);
       case valueDiagnosticDirectory: return giveText(diagnosticDirectory(), buffer, length);
       case valueToolkitTraceDirectory: return giveToolkitTraceDirectory(buffer, length);

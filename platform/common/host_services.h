@@ -70,6 +70,9 @@ struct DateAndTime {
 };
 DateAndTime xcsFormatMTimeToDateTime(std::int64_t microseconds);
 
+// Now, in UTC: "YYYYMMDD" and "hhmmsscc", without a NUL.
+void xcsQueryPutDateTime(char date[8], char time[8]);
+
 // ---- Random bytes ----
 
 ResultCode xcsGetRandomBytes(void* buffer, std::size_t length);
@@ -79,6 +82,7 @@ ResultCode xcsGetRandomBytes(void* buffer, std::size_t length);
 enum QueryValue : int {
   valueQueueManagerDirectory = 6,
   valueProgramsDirectory = 11,
+  valueMachine = 28,  // 8 bytes that tell this machine from others
   valueDataDirectory = 29,
   valueToolkitTraceDirectory = 31,
   valueDiagnosticDirectory = 32,

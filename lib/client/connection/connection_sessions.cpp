@@ -78,6 +78,7 @@ void rccReleaseSession(Work* work, RSES* session) {
 }
 
 void rccReleaseFailedSession(Work* work, RKXC* connection) {
+  if (connection->pFailedSess != nullptr) rccAwaitSharingConnects(connection);  // they may have found it
   rccReleaseSession(work, std::exchange(connection->pFailedSess, nullptr));
 }
 

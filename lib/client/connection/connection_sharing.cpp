@@ -89,6 +89,13 @@ RKXC* rccFindSpiConnection(const unsigned char connectionId[24], std::int32_t* c
   return search.Found;
 }
 
+bool rccBeginSharingConnect(RKXC* connection) {
+  const MutexHold hold(connection->ConnectionMutex);
+  if (!isUsableByOthers(*connection)) return false;
+  ++connection->SharingConnects;
+  return true;
+}
+
 void rccEndSharingConnect(RKXC* connection) {
   const MutexHold hold(connection->ConnectionMutex);
   if (--connection->SharingConnects == 0) xcsPostThreadEvent(connection->SharingConnectsDone);

@@ -19,6 +19,8 @@ RKXC* rccFindSpiConnection(const unsigned char connectionId[24], std::int32_t* c
 // Whether the connection is one that others may work with just now.
 bool isUsableByOthers(const RKXC& connection);
 
+// Counts the caller among those who use a connection that it knows to exist. False when that is not usable.
+bool rccBeginSharingConnect(RKXC* connection);
 void rccEndSharingConnect(RKXC* connection);
 
 // Waits until nobody uses the connection in this way any more. Nobody may find it meanwhile.

@@ -12,17 +12,9 @@ std::int32_t notSupported(std::int32_t* compCode, std::int32_t* reason) {
 }  // namespace
 
 // Every topic stays with the queue manager, so no object is of a kind that the verbs below are for.
-std::int32_t rmcOpenOutput(Work*, RKXC*, RMOH*, std::string_view, std::int32_t*, std::int32_t*) {
-  return 0;
-}
-
 std::int32_t rmcSubscribe(Work*, RKXC*, const KXSD&, std::int32_t*, RMOH*, std::string_view, std::int32_t*,
                           std::int32_t*) {
   return 0;
-}
-
-std::int32_t rmcPut(Work*, RKXC*, RMOH*, const VerbRequest&, std::int32_t* compCode, std::int32_t* reason) {
-  return notSupported(compCode, reason);
 }
 
 std::int32_t rmcInq(Work*, RKXC*, RMOH*, const VerbRequest&, std::int32_t* compCode, std::int32_t* reason) {

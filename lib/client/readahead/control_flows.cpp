@@ -40,8 +40,8 @@ class CurrentConnectionScope {
 };
 
 std::int32_t sendAlone(const VerbCall& call, char* segment, std::uint32_t length) {
-  constexpr std::uint32_t answeredByMessages = 1;
-  const std::uint32_t requestId = call.verb.Type == segmentRequestMessages ? answeredByMessages : 0;
+  const SegmentType type = call.verb.Type;  // nobody waits for the reply to either
+  const std::uint32_t requestId = type == segmentRequestMessages || type == segmentMulticastStatus ? 1 : 0;
   std::uint32_t transferState = 0;  // the session's own is that of the thread that holds its connection
   const auto code =
       cccSend(call.work, call.session->Conversation, length, segment, requestId, &transferState);
@@ -82,11 +82,16 @@ bool canSendFlows(const Work* work, const RKXC* connection) {
   return (work->Flags & workReconnecting) != 0 || (connection->Flags & (connBroken | connReconnecting)) == 0;
 }
 
-std::int32_t sendFlow(Work* work, RKXC* connection, SegmentType type, std::uint8_t flags,
-                      std::string_view body) {
+std::int32_t transmitFlow(Work* work, RKXC* connection, SegmentType type, std::uint8_t flags,
+                          std::string_view body) {
   VerbRequest request{.Type = type};
   std::int32_t compCode = KXCC_OK, reason = KXRC_NONE;
-  const auto code = transmit({work, connection, work->pSess, request, &compCode, &reason}, flags, body);
+  return transmit({work, connection, work->pSess, request, &compCode, &reason}, flags, body);
+}
+
+std::int32_t sendFlow(Work* work, RKXC* connection, SegmentType type, std::uint8_t flags,
+                      std::string_view body) {
+  const auto code = transmitFlow(work, connection, type, flags, body);
   if (code == 0) return 0;
 
   rrxReportError(&work->Error);

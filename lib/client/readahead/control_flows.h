@@ -45,5 +45,8 @@ bool canSendFlows(const Work* work, const RKXC* connection);
 // The body follows a plain header. With flowAnswerExpected among the flags the reply is waited for.
 std::int32_t sendFlow(Work* work, RKXC* connection, SegmentType type, std::uint8_t flags,
                       std::string_view body);
+// The same, but a failure is only pending in the work area, and nothing follows for the connection.
+std::int32_t transmitFlow(Work* work, RKXC* connection, SegmentType type, std::uint8_t flags,
+                          std::string_view body);
 
 }  // namespace kx

@@ -50,8 +50,10 @@ void put(VerbFrame& verb, VerbRequest& request, const Buffers& buffers) {
 
   request.PutBuffers = message.data();
   request.PutBufferCount = buffers.count;
-  exchange(verb, request);
-  if (isInterrupted(verb)) decideInterruptedPut(verb, inSyncpoint, request.Md, request.ObjectHandle);
+  bool servedLocally = false;
+  exchange(verb, request, &servedLocally);
+  if (!servedLocally && isInterrupted(verb))
+    decideInterruptedPut(verb, inSyncpoint, request.Md, request.ObjectHandle);
 }
 
 // ---- Trace ----

@@ -1,0 +1,64 @@
+#include "lib/client/multicast/message_identifier.h"
+
+#include <unistd.h>
+
+#include <cstddef>
+#include <cstring>
+#include <ctime>
+
+#include "platform/channel/thread_work_area.h"
+#include "platform/common/host_services.h"
+
+namespace kx {
+namespace {
+
+struct Layout {
+  char prefix[2];
+  char machine[8];
+  unsigned char process[4];  // little-endian
+  unsigned char thread[3];   // big-endian
+  unsigned char time[4];     // little-endian
+  unsigned char counter[3];  // big-endian
+};
+static_assert(sizeof(Layout) == sizeof MessageIdState::Template);
+
+constexpr std::uint32_t highestCount = 0xFFFFFE;
+
+void setBigEndian(unsigned char (&field)[3], std::uint32_t value) {
+  field[0] = static_cast<unsigned char>(value >> 16);
+  field[1] = static_cast<unsigned char>(value >> 8);
+  field[2] = static_cast<unsigned char>(value);
+}
+
+void setLittleEndian(unsigned char (&field)[4], std::uint32_t value) {
+  std::memcpy(field, &value, sizeof field);
+}
+
+ResultCode makeTemplate(const Work* work, Layout* layout) {
+  std::int32_t length = sizeof layout->machine;
+  if (const ResultCode code = xcsQueryValue(valueMachine, layout->machine, &length); code != rcOk)
+    return code;
+  std::memcpy(layout->prefix, "CM", sizeof layout->prefix);
+  setLittleEndian(layout->process, static_cast<std::uint32_t>(getpid()));
+  setBigEndian(layout->thread, threadNumberOf(work));
+  return rcOk;
+}
+
+}  // namespace
+
+std::int32_t rmcMakeMsgId(Work* work, unsigned char identifier[24]) {
+  MessageIdState& state = work->MulticastMsgId;
+  Layout layout;
+  std::memcpy(&layout, state.Template, sizeof layout);
+  if (layout.prefix[0] == '\0')
+    if (const ResultCode code = makeTemplate(work, &layout); code != rcOk) return code;
+
+  state.Counter = state.Counter % highestCount + 1;
+  if (state.Counter == 1) setLittleEndian(layout.time, static_cast<std::uint32_t>(std::time(nullptr)));
+  std::memcpy(state.Template, &layout, sizeof layout);
+  setBigEndian(layout.counter, state.Counter);
+  std::memcpy(identifier, &layout, sizeof layout);
+  return 0;
+}
+
+}  // namespace kx

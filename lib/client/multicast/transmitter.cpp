@@ -1,0 +1,245 @@
+#include "lib/client/multicast/transmitter.h"
+
+#include <algorithm>
+#include <climits>
+#include <cstring>
+#include <memory>
+#include <new>
+#include <utility>
+
+#include "platform/common/host_services.h"
+#include "platform/common/synchronisation.h"
+#include "platform/common/trace.h"
+
+namespace kx {
+namespace {
+
+constexpr std::size_t mostTopics = 4096;
+constexpr std::int32_t lingerMilli = 10;  // the library makes it 250 for a topic and 500 for the transmitter
+constexpr std::int64_t longestStandstillMilli = 5000;
+constexpr unsigned pollMilli = 2;
+
+using Topics = std::list<cumTxTopic>;
+
+struct cumTxInstance {
+  std::int32_t Library = 0;
+  Topics Open;    // the newest first
+  Topics Closed;  // events may name them until the transmitter has stopped
+  cumTxInstance* NextUnstopped = nullptr;
+};
+
+// With libraryStartMutex.
+cumTxInstance* transmitter = nullptr;
+cumTxInstance* unstopped = nullptr;  // their threads may still use the records
+
+// ---- Events ----
+
+void cumOnTxEvent(const vyrEvent* event, void* user) {
+  Work* work = cumBeginEvent(*event);
+  if (work == nullptr || user == nullptr) return;
+  auto& topic = *static_cast<cumTxTopic*>(user);
+  const std::lock_guard hold(topic.Mutex);
+  for (const cumTxPublisher& publisher : topic.Publishers)
+    if (publisher.OnEvent != nullptr)
+      publisher.OnEvent(work, publisher.Connection, cumDescribeEvent(*event, publisher.Handle));
+}
+
+// ---- The transmitter ----
+
+void configure(const cumTxRequest& request, vyrTConfig* config) {
+  const cumNetworkSettings& network = request.Network;
+  config->Protocol = network.Protocol;
+  config->IPVersion = network.IPVersion;
+  config->LogLevel = network.LogLevel;
+  config->LimitTransRate = request.LimitTransRate;
+  config->TransRateLimitKbps = request.TransRateLimitKbps;
+  config->PacketSizeBytes = request.PacketSizeBytes;
+  config->McastSocketTTL = request.McastSocketTTL;
+  config->MulticastLoop = network.MulticastLoop;
+  config->MaxMemoryAllowedKBytes = request.MaxMemoryAllowedKBytes;
+  config->MinimalHistoryKBytes = request.MinimalHistoryKBytes;
+  config->on_event = cumOnTxEvent;
+  config->event_user = nullptr;
+  std::memcpy(config->AdvanceConfigFile, network.AdvanceConfigFile, sizeof config->AdvanceConfigFile);
+  std::memcpy(config->MulticastInterface, network.MulticastInterface, sizeof config->MulticastInterface);
+}
+
+std::int32_t startTransmitter(const cumTxRequest& request, std::int32_t* compCode, std::int32_t* reason) {
+  auto instance = std::make_unique<cumTxInstance>();
+  vyrTConfig config;
+  int error = 0;
+  if (vyrInitStructure(VYR_STRUCT_TX_CONFIG, &config, VYR_API_VERSION, &error) != 0)
+    return cumLibraryFailed(error, compCode, reason);
+  configure(request, &config);
+  if (vyrTxInit(&instance->Library, &config, nullptr, nullptr, &error) != 0)
+    return cumLibraryFailed(error, compCode, reason);
+  transmitter = instance.release();
+  return 0;
+}
+
+std::int32_t stopIdleTransmitter(std::int32_t* compCode, std::int32_t* reason) {
+  if (transmitter == nullptr || !transmitter->Open.empty()) return 0;
+  cumTxInstance* instance = std::exchange(transmitter, nullptr);
+  if (int error = 0; vyrTxStop(&instance->Library, lingerMilli, &error) != 0) {
+    instance->NextUnstopped = std::exchange(unstopped, instance);
+    return cumLibraryFailed(error, compCode, reason);
+  }
+  delete instance;
+  return 0;
+}
+
+// ---- Topics ----
+
+// A heartbeat that is slower than usual takes the usual time-out along.
+std::int32_t heartbeatTimeout(const cumTxRequest& request) {
+  constexpr cumTxRequest usual;
+  if (request.heartbeat_interval_milli <= usual.heartbeat_interval_milli ||
+      request.heartbeat_timeout_milli != usual.heartbeat_timeout_milli)
+    return request.heartbeat_timeout_milli;
+  constexpr std::int32_t missedHeartbeats = 10;
+  return std::min(request.heartbeat_interval_milli, INT32_MAX / missedHeartbeats) * missedHeartbeats;
+}
+
+void describeTopic(const cumTxRequest& request, cumTxTopic* topic, vyrTxTopicParameters* parameters) {
+  parameters->topic_name[request.Topic.copy(parameters->topic_name, longestTopicString)] = '\0';
+  parameters->dest_address[request.GroupAddress.copy(parameters->dest_address, longestGroupAddress)] = '\0';
+  parameters->feedback_mode = request.feedback_mode;
+  parameters->reliability = request.reliability;
+  parameters->is_late_join = request.is_late_join != 0;
+  parameters->enable_msg_properties = request.PropertyControl != MCPROP::compat;
+  parameters->on_event = cumOnTxEvent;
+  parameters->event_user = topic;
+  parameters->heartbeat_timeout_milli = heartbeatTimeout(request);
+  parameters->heartbeat_interval_milli = request.heartbeat_interval_milli;
+  parameters->dest_data_port = request.dest_data_port;
+  parameters->dest_repair_port = request.dest_repair_port;
+  parameters->ack_timeout_milli = request.ack_timeout_milli;
+  parameters->ack_interval_milli = request.ack_interval_milli;
+  parameters->ack_probe_milli = request.ack_probe_milli;
+  parameters->max_ack_retries = request.max_ack_retries;
+  parameters->history_size_packets = request.history_size_packets;
+  parameters->history_time_milli = request.history_time_milli;
+  parameters->handshake_timeout_milli = request.handshake_timeout_milli;
+  parameters->app_controlled_batch = request.app_controlled_batch;
+  parameters->num_ackers = request.num_ackers;
+  parameters->num_mandatory_ackers = request.num_mandatory_ackers;
+  parameters->backup_network_interface =
+      request.backup_network_interface[0] != '\0' ? request.backup_network_interface : nullptr;
+  parameters->fast_ack_notification = request.fast_ack_notification;
+}
+
+// The record begins among the closed ones, and stays there when the library refuses the topic.
+std::int32_t openTopic(const cumTxRequest& request, std::int32_t* compCode, std::int32_t* reason) {
+  if (transmitter->Open.size() >= mostTopics)
+    return cumLibraryFailed(VYR_ERR_TOO_MANY_STREAMS, compCode, reason);
+  cumTxTopic& topic = transmitter->Closed.emplace_front();
+  topic.Name = request.Topic;
+  topic.PropertyControl = request.PropertyControl;
+
+  vyrTxTopicParameters parameters;
+  int error = 0;
+  if (vyrInitStructure(VYR_STRUCT_TX_TOPIC_PARAMETERS, &parameters, VYR_API_VERSION, &error) != 0)
+    return cumLibraryFailed(error, compCode, reason);
+  describeTopic(request, &topic, &parameters);
+  if (vyrTxCreateTopic(&transmitter->Library, &parameters, &topic.Library, &error) != 0)
+    return cumLibraryFailed(error, compCode, reason);
+  transmitter->Open.splice(transmitter->Open.begin(), transmitter->Closed, transmitter->Closed.begin());
+  return 0;
+}
+
+Topics::iterator findOpenTopic(std::string_view name) {
+  return std::ranges::find(transmitter->Open, name, &cumTxTopic::Name);
+}
+
+std::int32_t closeTopic(const cumTxTopic& topic, std::int32_t* compCode, std::int32_t* reason) {
+  int error = 0, result;
+  while ((result = vyrTxCloseTopic(&topic.Library, lingerMilli, &error)) == VYR_BUSY)
+    sleepMilliseconds(pollMilli);
+  transmitter->Closed.splice(transmitter->Closed.begin(), transmitter->Open, findOpenTopic(topic.Name));
+  return result == 0 ? 0 : cumLibraryFailed(error, compCode, reason);
+}
+
+// ---- Publishers ----
+
+// Its record is made first, so that nothing can fail once a topic is open for it.
+std::int32_t addPublisher(cumTxPublisher** publisher, const cumTxRequest& request, std::int32_t* compCode,
+                          std::int32_t* reason) try {
+  std::list<cumTxPublisher> added{{request.OnEvent, request.Handle, request.Connection, request.Flush != 0,
+                                   request.Ccsid, request.Encoding, nullptr}};
+  if (transmitter == nullptr)
+    if (const auto code = startTransmitter(request, compCode, reason); code != 0) return code;
+  if (findOpenTopic(request.Topic) == transmitter->Open.end())
+    if (const auto code = openTopic(request, compCode, reason); code != 0) return code;
+
+  cumTxTopic& topic = *findOpenTopic(request.Topic);
+  added.front().Topic = &topic;
+  *publisher = &added.front();
+  const std::lock_guard hold(topic.Mutex);
+  topic.Publishers.splice(topic.Publishers.begin(), added);
+  return 0;
+} catch (const std::bad_alloc&) {
+  return cumFail(KXRC_STORAGE_SHORTAGE, compCode, reason);
+}
+
+void removePublisher(const cumTxPublisher* publisher) {
+  cumTxTopic& topic = *publisher->Topic;
+  const std::lock_guard hold(topic.Mutex);
+  topic.Publishers.remove_if([publisher](const cumTxPublisher& each) { return &each == publisher; });
+}
+
+std::int32_t pendingPackets(const cumTxTopic& topic) {
+  vyrTxTopicStatistics statistics{};
+  return vyrTxGetTopicStatistics(&topic.Library, &statistics, nullptr) == 0 ? statistics.pending_packets : 0;
+}
+
+// The library throws away what a closed topic has not sent soon after. Others open and close during the wait,
+// and one who joins this topic takes the duty over. False after a standstill.
+bool awaitSending(const cumTxTopic& topic, std::unique_lock<std::mutex>& hold) {
+  std::int32_t before = 0;
+  std::int64_t lastProgress = 0;
+  while (topic.Publishers.size() == 1) {
+    const std::int32_t pending = pendingPackets(topic);
+    if (pending == 0) break;
+    if (std::exchange(before, pending) != pending) lastProgress = xcsQueryTime();
+    if (xcsQueryTime() - lastProgress >= longestStandstillMilli) return false;
+    hold.unlock();
+    sleepMilliseconds(pollMilli);
+    hold.lock();
+  }
+  return true;
+}
+
+}  // namespace
+
+std::int32_t cumCreateTransmitter(cumTxPublisher** publisher, const cumTxRequest& request,
+                                  std::int32_t* compCode, std::int32_t* reason) {
+  *compCode = KXCC_OK;
+  *reason = KXRC_NONE;
+  if (const auto code = cumCheckNames(request.Topic, request.GroupAddress, compCode, reason); code != 0)
+    return code;
+  if (const auto code = cumStartLibrary(compCode, reason); code != 0) return code;
+
+  const std::lock_guard hold(libraryStartMutex);
+  const auto code = addPublisher(publisher, request, compCode, reason);
+  if (code != 0) stopIdleTransmitter(compCode, reason);
+  return code;
+}
+
+std::int32_t cumCloseTransmitter(cumTxPublisher** publisher, std::int32_t* compCode, std::int32_t* reason) {
+  xtr_parms("TxHandle <%p>", static_cast<void*>(*publisher));
+  if (*publisher == nullptr) return 0;
+  const cumTxTopic& topic = *(*publisher)->Topic;
+
+  std::unique_lock hold(libraryStartMutex);
+  if (!awaitSending(topic, hold) && *compCode == KXCC_OK) {
+    *compCode = KXCC_WARNING;
+    *reason = KXRC_MULTICAST_SEND_ERROR;
+  }
+  removePublisher(std::exchange(*publisher, nullptr));
+  if (!topic.Publishers.empty()) return 0;
+  const auto closed = closeTopic(topic, compCode, reason);
+  const auto stopped = stopIdleTransmitter(compCode, reason);
+  return closed != 0 ? closed : stopped;
+}
+
+}  // namespace kx
