@@ -112,8 +112,6 @@ int twbCMClientResolveStoreLocation(const twbCMClientHandle* handle, twbCMStoreL
 
 int twbCMClientGiveUpLeadership(const twbCMClientHandle* handle, int* error);
 
-// 2 while the node counts as connected, else 0; -1 for a handle that is not valid.
-std::int32_t twbCMClientGetStatus(const twbCMClientHandle& handle);
 int twbCMClientPrint(const twbCMClientHandle* handle, const VyrLogRecord* report, int* error);
 
 // The text for a reason of on_map_resolved, cut to the buffer. -1 for an unknown reason.

@@ -4,11 +4,6 @@
 
 namespace kx::twb::cm {
 
-std::int32_t twbCMClientGetStatus(const twbCMClientHandle& handle) {
-  const NodeAccess node(handle);
-  return node ? static_cast<std::int32_t>(node->conn_status) : -1;
-}
-
 int twbCMClientPrint(const twbCMClientHandle* handle, const VyrLogRecord* report, int* error) {
   if (!handle || !report) return fail(error, VYR_ERR_BAD_PARAMETER);
   setError(error, 0);

@@ -27,7 +27,8 @@ void disconnectNode(twbCMNode& node, std::uint64_t now) {
     vyr_log(node.logger, says::nodeDisconnected, node.id(), client.id(), client.serverId(), server.ip_address,
             server.port_number);
     node.restore_maps = node.numTmapRecs > 0;
-    node.restore_topics = node.config_changed = true;
+    node.restore_topics = true;
+    node.config_mark.change(node.client.msg_sqn);
   }
   node.state = State::disconnected;
   // The next manager's answer to it would find the node registered by a newer one.
@@ -87,7 +88,7 @@ void becomeConnected(twbCMNode& node, bool managerKnewIt) {
     deferRestore(node, twbcm_cli_restore_maps);
   }
   if (std::exchange(node.restore_topics, false)) deferRestore(node, twbcm_cli_restore_topic_records);
-  node.config_changed = true;
+  node.config_mark.change(node.client.msg_sqn);
 
   resendDueRequests(client);
   if (node.leadership != 0)

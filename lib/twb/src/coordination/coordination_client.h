@@ -1,136 +1,123 @@
-// The door through which transmitter and receiver reach the client of the coordination manager. It does not
-// exist yet, so each function here refuses.
+// The door through which transmitter, receiver and the cluster services reach the client of the coordination
+// manager.
 #pragma once
 
 #include <memory>
+#include <string>
+#include <string_view>
 #include <vector>
 
 #include "lib/twb/src/foundation/operation.h"
 
-// ---- For the receiver ----
-//
-// rx_twbcm_client_init refuses, so neither a client nor a map comes to exist.
-
 struct twbCMParameters;
 struct vyrRxTopicParameters;
+struct vyrStorePosition;
+struct vyrTxDestination;
+struct vyrTxTopicParameters;
+
+// ---- For both sides ----
+
+namespace kx::twb {
+
+struct twbCMClient;    // an instance's node
+struct twbCMTopicMap;  // a topic's map
+
+int setCoordinationStructureParameters(int type, void* structure, int version, int* error);
+
+// 0, -1, or VYR_BUSY while its threads run.
+int twbCMClientStop(twbCMClient& client, std::int32_t timeoutMilli, int* error);
+// 1 from event 100 to event 101, else 0.
+std::int32_t twbCMClientStatus(const twbCMClient& client);
+void twbCMClientPrint(const twbCMClient& client, const VyrLogRecord& record);
+int twbCMClientRemoveMap(twbCMTopicMap& map, int* error);
+
+}  // namespace kx::twb
+
+// ---- For the receiver. The caller holds its API mutex ----
 
 namespace kx::twb::rx {
 
 struct VyrRxInstance;
 struct vyrRxTopic;
 struct MapEntry;
-struct StoreLocation;
-struct twbCMClient;
-struct twbCMTopicMap;
 
 enum class ConfigChange { parameters = 2, logLevel = 64, latencyMonitoring = 128 };
 
+// What the message store is given: the first text to connect, the others to retrieve.
+struct StoreLocation {
+  std::string connection, source, topic;
+};
+
 // The parameters are the caller's: the client copies what it needs later.
-inline std::shared_ptr<twbCMClient> rx_twbcm_client_init(VyrRxInstance&, const twbCMParameters&, int* error) {
-  setError(error, VYR_ERR_COORDINATION_CLIENT);
-  return nullptr;
-}
-// 0, -1, or VYR_BUSY while its threads run.
-inline int twbCMClientStop(twbCMClient&, std::int32_t /*timeoutMilli*/, int* error) {
-  return fail(error, VYR_ERR_COORDINATION_CLIENT);
-}
-inline std::int32_t twbCMClientStatus(twbCMClient&) {
-  return -1;
-}
-inline void twbCMClientPrint(twbCMClient&, const VyrLogRecord&) {}
+std::shared_ptr<twbCMClient> rx_twbcm_client_init(VyrRxInstance& instance, const twbCMParameters& parameters,
+                                                  int* error);
 
-// May change the parameters.
-inline std::shared_ptr<twbCMTopicMap> rx_twbcm_get_map(twbCMClient&, std::int32_t /*slot*/,
-                                                       vyrRxTopicParameters&,
-                                                       std::vector<MapEntry>& /*entries*/, int* error) {
-  setError(error, VYR_ERR_TOPIC_MAPPING);
-  return nullptr;
-}
-inline int twbCMClientRemoveMap(twbCMTopicMap&, int* error) {
-  return fail(error, VYR_ERR_TOPIC_MAPPING);
-}
-inline int twbCMClientResolveStoreLocation(twbCMClient&, const vyrRxTopicParameters&, StoreLocation&,
-                                           int* error) {
-  return fail(error, VYR_ERR_TOPIC_MAPPING);
-}
+// These two wait for the manager's answer. The first may change the parameters.
+std::shared_ptr<twbCMTopicMap> rx_twbcm_get_map(twbCMClient& client, std::int32_t slot,
+                                                vyrRxTopicParameters& parameters,
+                                                std::vector<MapEntry>& entries, int* error);
+int twbCMClientResolveStoreLocation(twbCMClient& client, const vyrRxTopicParameters& parameters,
+                                    StoreLocation& location, int* error);
 
-inline void twbCMNotifyVyrRxInstanceCreated(twbCMClient&, VyrRxInstance&) {}
-inline void twbCMNotifyCreateVyrRxTopic(twbCMClient&, vyrRxTopic&) {}
-inline void twbCMNotifyCloseVyrRxTopic(twbCMClient&, vyrRxTopic&) {}
+int twbCMNotifyVyrRxInstanceCreated(twbCMClient& client);
+int twbCMNotifyCreateVyrRxTopic(twbCMClient& client, const vyrRxTopic& topic);
+int twbCMNotifyCloseVyrRxTopic(twbCMClient& client, const vyrRxTopic& topic);
 // Without a topic the change is the instance's.
-inline void twbCMNotifyConfigStatChanged(twbCMClient&, ConfigChange, vyrRxTopic* = nullptr) {}
+int twbCMNotifyConfigStatChanged(twbCMClient& client, ConfigChange change, const vyrRxTopic* topic = nullptr);
 
 }  // namespace kx::twb::rx
 
-// ---- For both ----
+// ---- For a durable subscription. No API mutex is needed ----
 
 namespace kx::twb {
 
-inline int setCoordinationStructureParameters(int /*type*/, void* /*structure*/, int /*version*/,
-                                              int* error) {
-  return fail(error, VYR_ERR_BAD_PARAMETER);
-}
+// A registration. It may outlive its client: every call then fails.
+struct twbCMDSHandle;
+
+// Null when the client has stopped. A refused registration is only logged: the calls that use it fail.
+std::shared_ptr<twbCMDSHandle> twb_cm_ds_add_topic(const twbCMClient& client, std::string_view objectName,
+                                                   std::string_view topicName, std::int32_t qualifier,
+                                                   std::int32_t intervalMilli,
+                                                   std::int32_t intervalPositions);
+// Sends the last positions with it.
+void twb_cm_ds_del_topic(twbCMDSHandle& handle);
+// Waits for the manager's answer; without positions it has none stored. 0 or -1.
+int twb_cm_ds_get_position(const twbCMDSHandle& handle, std::vector<vyrStorePosition>& positions, int* error);
+// The position is sent when one of the two intervals has passed. 0 or -1.
+int twb_cm_ds_store_position(const twbCMDSHandle& handle, const vyrStorePosition& position);
 
 }  // namespace kx::twb
 
-// ---- For the transmitter ----
-//
-// tx_twbcm_client_init refuses, so neither a client nor a map comes to exist.
-
-struct twbCMParameters;
-struct vyrTxTopicParameters;
-struct vyrTxDestination;
+// ---- For the transmitter. The caller holds its API mutex, except to tell of destinations ----
 
 namespace kx::twb::tx {
 
 struct VyrTxInstance;
 struct vyrTxTopic;
 struct Destination;
-struct twbCMClient;
-struct twbCMTopicMap;
 
 // Whether a map has its destinations already, or will be told them.
 enum class MapKind { none = 0, waiting = 2, resolved = 3 };
 enum class ConfigChange { parameters = 1, topicParameters = 8, logLevel = 16, latencyMonitoring = 32 };
 
-inline twbCMClient* tx_twbcm_client_init(VyrTxInstance&, const twbCMParameters&) {
-  return nullptr;
-}
-// 0, -1, or VYR_BUSY while its threads run.
-inline int twbCMClientStop(twbCMClient&, std::int32_t /*timeoutMilli*/, int* error) {
-  return fail(error, VYR_ERR_COORDINATION_CLIENT);
-}
-inline std::int32_t twbCMClientStatus(twbCMClient&) {
-  return -1;
-}
-inline void twbCMClientPrint(twbCMClient&, const VyrLogRecord&) {}
+std::shared_ptr<twbCMClient> tx_twbcm_client_init(VyrTxInstance& instance, const twbCMParameters& parameters);
 
-// May change the parameters. What they then point to belongs to the map.
-inline twbCMTopicMap* resolve_tx_topic_map(twbCMClient&, std::int32_t /*slot*/, vyrTxTopicParameters&,
-                                           int* error) {
-  setError(error, VYR_ERR_TOPIC_MAPPING);
-  return nullptr;
-}
-inline MapKind twbcm_map_kind(const twbCMTopicMap&) {
-  return MapKind::none;
-}
-inline std::size_t twbcm_map_destination_count(const twbCMTopicMap&) {
-  return 0;
-}
-inline bool twbcm_init_tx_destination(const twbCMTopicMap&, std::size_t /*index*/, vyrTxTopic&,
-                                      vyrTxDestination&, const VyrLogRecord&) {
-  return false;
-}
-inline int twbCMClientRemoveMap(twbCMTopicMap&, int* error) {
-  return fail(error, VYR_ERR_TOPIC_MAPPING);
-}
+// Waits for the manager's answer, and may change the parameters. What they then point to belongs to the map.
+std::shared_ptr<twbCMTopicMap> resolve_tx_topic_map(twbCMClient& client, std::int32_t slot,
+                                                    vyrTxTopicParameters& parameters, int* error);
+MapKind twbcm_map_kind(const twbCMTopicMap& map);
+// Of the destinations that the manager named last.
+std::size_t twbcm_map_destination_count(const twbCMTopicMap& map);
+// The destination points into the map and the topic.
+bool twbcm_init_tx_destination(twbCMTopicMap& map, std::size_t index, const vyrTxTopic& topic,
+                               vyrTxDestination& destination, const VyrLogRecord& record);
 
-inline void twbCMNotifyVyrTxInstanceCreated(twbCMClient&, VyrTxInstance&) {}
-inline void twbCMNotifyCreateVyrTxTopic(twbCMClient&, vyrTxTopic&) {}
-inline void twbCMNotifyCloseVyrTxTopic(twbCMClient&, vyrTxTopic&) {}
-inline void twbCMNotifyTxDestAdded(twbCMClient&, vyrTxTopic&, const Destination&) {}
-inline void twbCMNotifyTxDestRemoved(twbCMClient&, vyrTxTopic&, const Destination&) {}
+int twbCMNotifyVyrTxInstanceCreated(twbCMClient& client);
+int twbCMNotifyCreateVyrTxTopic(twbCMClient& client, const vyrTxTopic& topic);
+int twbCMNotifyCloseVyrTxTopic(twbCMClient& client, const vyrTxTopic& topic);
+int twbCMNotifyTxDestAdded(twbCMClient& client, const vyrTxTopic& topic, const Destination& destination);
+int twbCMNotifyTxDestRemoved(twbCMClient& client, const vyrTxTopic& topic, const Destination& destination);
 // Without a topic the change is the instance's.
-inline void twbCMNotifyConfigStatChanged(twbCMClient&, ConfigChange, vyrTxTopic* = nullptr) {}
+int twbCMNotifyConfigStatChanged(twbCMClient& client, ConfigChange change, const vyrTxTopic* topic = nullptr);
 
 }  // namespace kx::twb::tx

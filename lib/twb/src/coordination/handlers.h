@@ -34,6 +34,9 @@ Handler handleMapRemoved, handleStoreLocation;
 Handler handleAcknowledgement;
 Handler handleManagerRequest;
 
+// Frees the slot of a map that the manager no longer has.
+void clearRemovedMap(twbCMNode& node, std::int32_t slot);
+
 // ---- Deferred work of a node that is registered again ----
 
 void twbcm_cli_restore_maps(twbCMNode& node);

@@ -138,7 +138,7 @@ struct twbCMNode {
   bool restore_maps = false;
   bool restore_topics = false;
 
-  bool config_changed = true;  // until the manager has acknowledged its upload
+  UploadMark config_mark;
   std::uint8_t leadership = 0;
 
   Hex id() const { return Hex{params.node_id}; }

@@ -22,6 +22,7 @@ struct twbCMNotifyRecord {
   std::span<const vyrTxDestination> destinations = {};
 
   std::int32_t qualifier = 0;
+  std::int32_t interval_milli = 0, interval_positions = 0;  // for the durable record; they do not travel
   std::span<const vyrStorePosition> positions = {};
 
   // Writes all of an upload that follows the node identifier, or for a topic's upload the common prefix.

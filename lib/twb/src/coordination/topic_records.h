@@ -3,16 +3,47 @@
 
 #include <cstdint>
 #include <map>
+#include <optional>
 #include <string>
 #include <vector>
 
 #include "lib/twb/include/vyr_receiver.h"
+#include "lib/twb/src/foundation/sequence_number.h"
+#include "lib/twb/src/transmitter/owned_parameters.h"
 
 namespace kx::twb::cm {
 
+// Whether a configuration is still to be uploaded.
+struct UploadMark {
+  bool due = true;
+  std::optional<SequenceNumber> firstCurrent;  // the messages before this one were built before the change
+
+  void change(SequenceNumber nextMessage) { *this = {true, nextMessage}; }
+  void acknowledge(SequenceNumber upload) {
+    if (!firstCurrent || upload.atOrAfter(*firstCurrent)) *this = {false, std::nullopt};
+  }
+};
+
+struct UploadMarks {
+  UploadMark config, latencyConfig;
+};
+
+struct TransmitterTopicRecord {
+  std::string topic_name;
+  std::string object_name;
+  std::int32_t topic_handle = 0;
+  UploadMarks marks;
+  std::map<std::int32_t, tx::OwnedDestination> destinations;  // by identifier
+};
+
+// It exists while either flag is set.
 struct ReceiverTopicRecord {
   std::string topic_name;
   std::string object_name;
+  std::int32_t topic_handle = 0;  // known once it is subscribed
+  bool durable = false;
+  bool subscribed = false;
+  UploadMarks marks;
   std::vector<vyrStorePosition> positions;
 };
 
@@ -34,8 +65,9 @@ struct DurableRecord {
 };
 
 struct TopicRecords {
-  std::map<std::string, ReceiverTopicRecord, std::less<>> receivers;  // by object name
-  std::map<std::string, DurableRecord, std::less<>> durables;         // by durable-subscription key
+  std::map<std::string, TransmitterTopicRecord, std::less<>> transmitters;  // by object name
+  std::map<std::string, ReceiverTopicRecord, std::less<>> receivers;        // by object name
+  std::map<std::string, DurableRecord, std::less<>> durables;               // by durable-subscription key
 };
 
 }  // namespace kx::twb::cm

@@ -19,9 +19,11 @@
 #include "lib/twb/src/foundation/text.h"
 #include "lib/twb/src/receiver/stream.h"
 
-namespace kx::twb::rx {
-
+namespace kx::twb {
 struct twbCMClient;
+}
+
+namespace kx::twb::rx {
 
 enum class InstanceState { beingCreated, running, stopping };
 

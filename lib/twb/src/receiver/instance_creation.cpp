@@ -232,7 +232,7 @@ int startCoordination(VyrRxInstance& instance) {
 int reportStart(VyrRxInstance& instance) {
   vyr_log(instance.logger, message::threadsRunning);
   print_rx_instance(instance);
-  if (instance.coordination) twbCMNotifyVyrRxInstanceCreated(*instance.coordination, instance);
+  if (instance.coordination) twbCMNotifyVyrRxInstanceCreated(*instance.coordination);
   for (int step = 0; step < stepsForFirstEvents && ea_queued_events(*instance.announcer) > 0; ++step)
     instance.stop.sleep(std::chrono::milliseconds(instance.baseWaitMilli()));
   return VYR_SUCCESS;

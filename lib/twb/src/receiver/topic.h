@@ -19,10 +19,13 @@
 #include "lib/twb/src/receiver/packet_buffer.h"
 #include "lib/twb/src/receiver/settings.h"
 
+namespace kx::twb {
+struct twbCMTopicMap;
+}
+
 namespace kx::twb::rx {
 
 struct SelectorInfoRec;
-struct twbCMTopicMap;
 struct twbDurableSubscription;
 struct twbLateJoin;
 struct VyrRxInstance;
@@ -92,6 +95,7 @@ struct MapEntry {
 
   std::int32_t interfaceId() const { return portToOpen ? portToOpen->port.primary_if_id : 0; }
   bool isSharedMemory() const { return portToOpen && portToOpen->port.type == VYR_PORT_TYPE_SHM; }
+  bool hasGroup() const { return !portToOpen || portToOpen->port.type == VYR_PORT_TYPE_MULTICAST; }
 };
 
 // Three readings of the next message number, one go-back time apart. They belong to the TaskTimer.

@@ -16,8 +16,7 @@ namespace {
 constexpr double apiLockSeconds = 0.5;
 
 bool isIgnored(const VyrRxInstance& instance, const vyrRxTopic& topic, const MapEntry& entry) {
-  const bool multicast = !entry.portToOpen || entry.portToOpen->port.type == VYR_PORT_TYPE_MULTICAST;
-  if (topic.parameters.tmap_unicast_only == 0 || !multicast) return false;
+  if (topic.parameters.tmap_unicast_only == 0 || !entry.hasGroup()) return false;
   vyr_log(instance.logger, message::mappedAddressIgnored, topic.parameters.topic_name);
   return true;
 }
@@ -51,9 +50,8 @@ bool providePorts(VyrRxInstance& instance, const vyrRxTopic& topic, const MapEnt
 }
 
 int changeMembership(VyrRxInstance& instance, const MapEntry& entry, Membership change) {
-  return entry.isSharedMemory()
-             ? VYR_SUCCESS
-             : vyrRDoJoinLeaveGroup(instance, entry.address.c_str(), entry.interfaceId(), change);
+  return entry.hasGroup() ? vyrRDoJoinLeaveGroup(instance, entry.address.c_str(), entry.interfaceId(), change)
+                          : VYR_SUCCESS;
 }
 
 }  // namespace
@@ -115,7 +113,8 @@ int get_rx_topic_info(RxTopicInfo& info, std::int32_t identifier) {
           bkl_mode_from_flags(topic->brisklaneFlags),
           topic->properties,
           parameters.filter_by_stream_mode,
-          topic->mapEntries};
+          topic->mapEntries,
+          topic->map};
   return VYR_SUCCESS;
 }
 

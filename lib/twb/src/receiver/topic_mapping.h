@@ -26,6 +26,7 @@ struct RxTopicInfo {
   bool properties = false;
   std::int32_t filterByStreamMode = 0;
   std::vector<MapEntry> entries;
+  std::shared_ptr<twbCMTopicMap> map;
 };
 
 // The identifier is 4,096 times the instance plus the topic's slot. 0, -1, or VYR_BUSY.

@@ -157,6 +157,17 @@ void linkDestination(Destinations& destinations, const DestinationPtr& destinati
   destinations.tcpCount += destination->tcp;
 }
 
+void installDestination(vyrTxTopic& topic, const DestinationPtr& destination) {
+  {
+    const std::lock_guard send(topic.sender.lock);
+    const std::lock_guard hold(topic.destinations.lock);
+    linkDestination(topic.destinations, destination);
+    if (destination->tcp) tcpEstConn(topic, *destination);
+    topic.heartbeat.spmRebuild = true;
+  }
+  schedule_tx_topic_fireout(topic);
+}
+
 int update_mbu_dest(vyrTxTopic& topic, const vyrTxDestination& given, int* error, const char* caller,
                     ChangeKind kind) {
   OperationTrace trace(traceUpdateMbuDest, caller);

@@ -83,6 +83,9 @@ DestinationPtr build_dest_T(vyrTxTopic& topic, const vyrTxDestination& given, in
 // Under the destination lock.
 void linkDestination(Destinations& destinations, const DestinationPtr& destination);
 
+// Gives a running unicast topic the one destination that it was waiting for.
+void installDestination(vyrTxTopic& topic, const DestinationPtr& destination);
+
 // ---- MBU topics ----
 
 // Only queues the change. 0 or -1.

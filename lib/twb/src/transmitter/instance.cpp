@@ -32,6 +32,16 @@ FireOutQueue::~FireOutQueue() {
   while (Scheduled* entry = topics.pop()) entry->topic = nullptr;
 }
 
+void put_tx_instance_event(VyrTxInstance& instance, int type, EventParameters parameters) {
+  vyrEvent event{};
+  event.type = type;
+  event.port = instance.repairPort;
+  copyText(event.source_addr, instance.localAddressText());
+  for (const EventListener listener :
+       {EventListener{instance.config.on_event, instance.config.event_user}, instance.monitorListener.get()})
+    announce_event(*instance.announcer, event, parameters, listener);
+}
+
 std::shared_ptr<VyrTxInstance> findInstance(std::int32_t number) {
   if (number < 0 || number > mostInstances) return nullptr;
   InstanceSlot& slot = slotOf(number);

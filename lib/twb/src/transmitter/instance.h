@@ -24,11 +24,14 @@
 #include "lib/twb/src/transmitter/settings.h"
 #include "lib/twb/src/transmitter/stream_id_file.h"
 
+namespace kx::twb {
+struct twbCMClient;
+}
+
 namespace kx::twb::tx {
 
 struct vyrTxTopic;
 struct VyrLoadBalancer;
-struct twbCMClient;
 
 inline constexpr std::int32_t mostInstances = 10;
 inline constexpr const char* buildIdentifier = "CVERSION_ID (PRIVATE_BUILD)";
@@ -195,7 +198,8 @@ struct VyrTxInstance {
   void* monitorWord = nullptr;
 
   std::atomic<VyrLoadBalancer*> loadBalancer{nullptr};
-  std::atomic<twbCMClient*> coordination{nullptr};
+  std::atomic<twbCMClient*> coordination{nullptr};  // for threads that run before it is made
+  std::shared_ptr<twbCMClient> coordinationOwner;
 
   PacketMemory memory;
   std::unique_ptr<VyrTokenBucket> bucket;
@@ -228,6 +232,8 @@ struct VyrTxInstance {
 inline std::uint64_t vyr_tx_clock_ms(const VyrTxInstance& instance) {
   return instance.clock.load(std::memory_order_relaxed);
 }
+
+void put_tx_instance_event(VyrTxInstance& instance, int type, EventParameters parameters);
 
 // ---- Finding. No API mutex is needed: whoever holds a record keeps it ----
 

@@ -191,9 +191,10 @@ int startThreads(VyrTxInstance& instance) {
 
 int startCoordination(VyrTxInstance& instance) {
   if (instance.config.twbcm_params == nullptr) return 0;
-  twbCMClient* client = instance.coordination = tx_twbcm_client_init(instance, *instance.config.twbcm_params);
+  instance.coordinationOwner = tx_twbcm_client_init(instance, *instance.config.twbcm_params);
+  twbCMClient* client = instance.coordination = instance.coordinationOwner.get();
   if (client == nullptr) return refuse(instance, VYR_ERR_COORDINATION_CLIENT, says::coordinationNotStarted);
-  twbCMNotifyVyrTxInstanceCreated(*client, instance);
+  twbCMNotifyVyrTxInstanceCreated(*client);
   return 0;
 }
 
@@ -220,6 +221,7 @@ struct InstanceCreation {
   ~InstanceCreation() {
     if (entered) return;
     if (instance->announcer != nullptr) stop_transmitter_threads(*instance, INT32_MAX);
+    if (twbCMClient* client = instance->coordination) twbCMClientStop(*client, INT32_MAX, nullptr);
     const bool usedMonitor = instance->usesMonitor;
     instance = nullptr;
     if (usedMonitor) release_monitor_library(hold);

@@ -85,8 +85,10 @@ void writeUnicastInfo(Builder& b, std::uint8_t mode, std::uint8_t ackRequest, bo
   out.u8(static_cast<std::uint8_t>(topic.feedback));
   out.u16(topic.instance.repairPort);
   out.u32(static_cast<std::uint32_t>(topic.given().heartbeat_timeout_milli));
+  b.layout.ports = place(out.position());
   writePorts(out, topic.address);
   out.u8(static_cast<std::uint8_t>(topic.address.group.length));
+  b.layout.groupAddress = place(out.position());
   out.bytes(bytesOf(topic.address.group));
   out.u8(static_cast<std::uint8_t>(topic.parameters.p2pId.size()));
   out.bytes(topic.parameters.p2pId);
@@ -232,9 +234,9 @@ void addressPacket(WritableBytes packet, const PacketLayout& layout, const Desti
   PacketWriter(packet, destinationPortOffset).u16(address.dataPort);
   if (layout.sourceAddress != 0) PacketWriter(packet, layout.sourceAddress).bytes(bytesOf(address.source));
   if (layout.groupAddress != 0) PacketWriter(packet, layout.groupAddress).bytes(bytesOf(address.group));
+  if (PacketWriter ports(packet, layout.ports); layout.ports != 0) writePorts(ports, address);
   if (layout.mbuFields == 0) return;
-  PacketWriter ports(packet, layout.ports), fields(packet, layout.mbuFields);
-  writePorts(ports, address);
+  PacketWriter fields(packet, layout.mbuFields);
   fields.u8(probe);
   fields.u16(destination.id);
 }

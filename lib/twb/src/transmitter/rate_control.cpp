@@ -61,13 +61,8 @@ void notify_tx_destination(vyrTxTopic& topic, bool twoSecondStep) {
 }
 
 void raiseRepairAlert(VyrTxInstance& instance, bool on) {
-  vyrEvent event{};
-  event.type = on ? VYR_REPAIR_ALERT_ON : VYR_REPAIR_ALERT_OFF;
-  event.port = instance.repairPort;
-  copyText(event.source_addr, instance.localAddressText());
-  for (const EventListener listener :
-       {EventListener{instance.config.on_event, instance.config.event_user}, instance.monitorListener.get()})
-    announce_event(*instance.announcer, event, {on ? "Repair alert ON" : "Repair alert OFF"}, listener);
+  put_tx_instance_event(instance, on ? VYR_REPAIR_ALERT_ON : VYR_REPAIR_ALERT_OFF,
+                        {on ? "Repair alert ON" : "Repair alert OFF"});
 }
 
 }  // namespace

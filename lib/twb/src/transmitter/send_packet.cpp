@@ -84,7 +84,7 @@ bool send_single_packet(vyrTxTopic& topic, SocketSet& sockets, const Outgoing& p
   bool sent = true;
   for (const DestinationPtr& destination : topic.destinations.list) {
     if (!isFor(topic, packet, *destination)) continue;
-    if (topic.isMbu())
+    if (topic.destinationComesLater)
       addressPacket(packet.bytes, packet.layout, *destination,
                     packet.type == PacketType::spm && destination->probing);
     sealPacket(packet.bytes, sealOf(instance, packet));

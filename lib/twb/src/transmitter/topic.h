@@ -18,11 +18,14 @@
 #include "lib/twb/src/transmitter/packer.h"
 #include "lib/twb/src/transmitter/pending_queue.h"
 
+namespace kx::twb {
+struct twbCMTopicMap;
+}
+
 namespace kx::twb::tx {
 
 struct VyrLBTopic;
 struct VyrLBDestination;
-struct twbCMTopicMap;
 
 // The parameters that can be changed while threads read them. 0 is "no limit".
 struct TopicLimits {
@@ -72,7 +75,7 @@ struct vyrTxTopic : std::enable_shared_from_this<vyrTxTopic> {
   std::uint16_t sourcePort = 0;
   std::array<std::uint8_t, 8> streamId{};
   std::string streamIdText, name, displayName;
-  StreamAddress address;  // of an MBU topic only the lengths
+  StreamAddress address;  // only the lengths, where destinations come later
   std::int32_t feedback = VYR_FEEDBACK_NAK;
   std::int32_t ackWindow = 0;
   std::int64_t payloadCapacity = 1;  // of a piece, with the options that the topic began with
@@ -82,7 +85,8 @@ struct vyrTxTopic : std::enable_shared_from_this<vyrTxTopic> {
   bool createdWithHistoryTime = false;
   VyrLBTopic* balanced = nullptr;         // the load balancer takes this topic's messages
   VyrLBDestination* partition = nullptr;  // the load balancer made this topic, and submits to it
-  twbCMTopicMap* map = nullptr;
+  std::shared_ptr<twbCMTopicMap> map;
+  bool destinationComesLater = false;  // so a packet is addressed only when it is sent
 
   // Threads read only those fields that no change touches; the others are in `limits`.
   OwnedTopicParameters parameters;

@@ -29,7 +29,7 @@ struct Creation {
   VyrLBDestination* partition;
   std::int32_t slot = -1;
   std::uint16_t sourcePort = 0;
-  twbCMTopicMap* map = nullptr;
+  std::shared_ptr<twbCMTopicMap> map{};
   std::shared_ptr<vyrTxTopic> topic{};
   bool entered = false;
 
@@ -127,6 +127,7 @@ bool takeMappedDestination(vyrTxTopic& topic, vyrTxDestination& destination) {
 int setDestination(vyrTxTopic& topic) {
   if (topic.isMbu() || topic.isBalanced() || mapKindOf(topic) == MapKind::waiting) {
     tx_set_mbu_family(topic);
+    topic.destinationComesLater = true;
     return 0;
   }
   vyrTxDestination given = get_tx_topic_dest_info(topic.given());
