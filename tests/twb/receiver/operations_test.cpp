@@ -378,7 +378,7 @@ TEST_F(Operations, PacketFromAMessageStoreIsCopiedIntoTheQueue) {
     const auto header = static_cast<std::uint32_t>(content.size() - 6);
     stored->flags = VYR_PACKET_FROM_STORE | VYR_PACKET_NO_STREAM;
     stored->stream_info = &info;
-    stored->messages[stored->msg_count++] = {9, content.data() + header, 6, 0, &info, 1, header};
+    stored->messages[stored->msg_count++] = {9, content.data() + header, 6, 0, &info, 1, header, 0, 0};
     rx::copy_out_packet(stored.get(), rx::findTopic(*rx::findInstance(instance), inbox.handle.topic).get());
   }
   vyrPacket* packet = take(inbox, 0);
