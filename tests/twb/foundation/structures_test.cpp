@@ -19,7 +19,7 @@ TEST(Structures, ARefusedOneStaysAsItWas) {
       {{VYR_STRUCT_TX_CONFIG, 0}, VYR_OLDEST_API_VERSION - 1, VYR_ERR_API_VERSION},
       {{VYR_STRUCT_TX_DESTINATION}, VYR_OLDEST_API_VERSION, VYR_ERR_API_VERSION},
       {{-1, 0, 27}, VYR_API_VERSION, VYR_ERR_BAD_PARAMETER},
-      {{17, 18, 22, 23, 24, 25}, VYR_API_VERSION, VYR_ERR_BAD_PARAMETER},  // not built yet
+      {{22, 23, 24}, VYR_API_VERSION, VYR_ERR_BAD_PARAMETER},  // not built yet
   };
   for (const auto& [types, version, expected] : cases) {
     for (const int type : types) {
