@@ -71,6 +71,7 @@ int resolveTopicMap(VyrRxInstance& instance, vyrRxTopic& topic) {
   int error = VYR_ERR_TOPIC_MAPPING;
   topic.map =
       rx_twbcm_get_map(*instance.coordination, topic.slot, topic.parameters, topic.mapEntries, &error);
+  if (!topic.isStreamSet()) topic.name = topic.parameters.topic_name;  // the manager may have changed it
   if (topic.map) return VYR_SUCCESS;
   vyr_log(instance.logger, message::mapNotResolved, topic.parameters.topic_name);
   return error;

@@ -71,6 +71,7 @@ struct Destinations {
   DestinationSerial lastSerial = 0;
 
   std::atomic<bool> changesWaiting{false};
+  std::atomic<bool> managerKnowsTopic{false};  // only then is it told of changes
   std::atomic<std::int32_t> multicastCount{0};
   std::atomic<std::int32_t> tcpCount{0};
   std::atomic<std::int32_t> blockedCount{0};  // of those, with unsent bytes

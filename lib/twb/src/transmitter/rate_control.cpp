@@ -46,6 +46,7 @@ void adaptBatchTime(vyrTxTopic& topic, bool twoSecondStep) {
 }
 
 void tellDestinationChanges(twbCMClient& client, vyrTxTopic& topic) {
+  if (!topic.destinations.managerKnowsTopic) return;
   std::unique_lock hold(topic.destinations.lock);
   const std::vector<DestinationChange> untold = std::exchange(topic.destinations.untold, {});
   hold.unlock();

@@ -17,6 +17,7 @@ constexpr std::int32_t shortestLinger = 250;
 constexpr std::int64_t closedTopicKeepsSlot = 500;
 
 void tellOfClosing(twbCMClient& client, vyrTxTopic& topic) {
+  topic.destinations.managerKnowsTopic = false;
   std::unique_lock hold(topic.destinations.lock);
   const std::vector<DestinationPtr> destinations = topic.destinations.list;
   hold.unlock();

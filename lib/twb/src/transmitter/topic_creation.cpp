@@ -291,6 +291,7 @@ int enterInTable(Creation& creation) {
 
 void tellOfCreation(twbCMClient& client, vyrTxTopic& topic) {
   twbCMNotifyCreateVyrTxTopic(client, topic);
+  topic.destinations.managerKnowsTopic = true;
   if (topic.isMbu() || topic.isBalanced()) {
     if (mapKindOf(topic) == MapKind::resolved) tmap_dest_added(topic);
   } else {

@@ -128,6 +128,22 @@ TEST_F(Bindings, AnOlderManagerOverridesOnlyWhatItKnows) {
   }
 }
 
+TEST_F(Bindings, TheManagerMayRenameATopicAndLeadItThroughSharedMemory) {
+  Mapping mapping;
+  mapping.forTransmitters = {{{"transport", VYR_TRANSPORT_SHM}}, {{"topic_name", "renamed"}}};
+  mapping.forReceivers.texts = mapping.forTransmitters.texts;
+  mapping.destinations = {
+      {.kind = SharedMemoryKind, .sharedMemory = manager::SharedMemory{.size = 1 << 20, .name = "mapped"}}};
+  startManager({.table = {{TopicName, mapping}}});
+  const auto full = [](auto& p) { p.tmap_level = TWBCM_TMAP_FULL; };
+  Outlet outlet(startTransmitter(), full);
+  const auto visit = network[1].enter();
+  const Inbox inbox(startReceiver(), full);
+  EXPECT_STREQ(inbox.statistics().topic_name, "renamed");
+  outlet.submit("through memory");
+  EXPECT_TRUE(inbox.waitFor(1));
+}
+
 TEST_F(Bindings, AnAnswerThatIsCutOrAboutAnotherMapLeavesTheRequestOutstanding) {
   Manager& m = startManager({.table = {{TopicName, ToGroup}}});
   startTransmitter();
