@@ -177,7 +177,7 @@ TEST(Replies, WithWrongNumbersAreTakenAsFarAsTheyFit) {
     queueManager.failNext(sample->step, {.numbers = {{c.field, c.number}}});
     sample->call(client.session, handles);
     EXPECT_EQ(client.session.reason, c.reason);
-    EXPECT_EQ(client.session.isBroken(), c.reason != 0);
+    EXPECT_EQ(client.session.isBroken(), c.reason == 2009);
   }
 }
 
