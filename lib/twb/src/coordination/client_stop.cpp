@@ -24,9 +24,9 @@ bool awaitsDurableRemoval(const twbCMNode& node) {
 void takeLeave(twbCMNode& node) {
   constexpr std::int32_t lastPositionsMilli = 1000;
   twbCMClientInstance& client = node.client;
+  twbcm_cli_queue_positions(node, false);
   client.changed.wait_until(client.lock, deadlineIn(lastPositionsMilli),
                             [&] { return node.state != State::connected || !awaitsDurableRemoval(node); });
-  twbcm_cli_queue_positions(node, false);
   if (node.state == State::connected)
     twbcm_cli_send_message(client, {.type = TWBCM_MSG_DISCONNECT_NODE, .node = &node});
 
