@@ -42,16 +42,17 @@ class Client {
     node.node_id = 1;
     node.node_type = cm::NodeType::tier;  // it has no API mutex for its callbacks to wait for
     const cm::twbCMListener listener{
-        .on_connected = [](void*, const twbCMServerAddress*, std::int32_t) { return 0; },
+        .user = this,
+        .on_connected = connected,
         .on_disconnected = [](void*) { return 0; },
         .on_map_resolved = resolved,
-        .on_dest_added = [](const twb::twbCMTmapDest*, std::int32_t, std::int32_t) { return 0; }};
+        .on_dest_added = [](const cm::twbCMTmapDest*, std::int32_t, std::int32_t) { return 0; }};
     const cm::twbCMClientConfig config{cm::topicService, &parameters, &node, &listener};
     require(cm::twbCMClientInit(&handle_, &config, nullptr) == VYR_SUCCESS, "no client");
-    require(eventually([&] { return cm::twbCMClientGetStatus(handle_) == 2; }), "not connected");
+    done_.acquire();
 
     entry_.topic_name = "prices";
-    entry_.topic_type = twb::tmapReceiverTopic;
+    entry_.topic_type = cm::tmapReceiverTopic;
     entry_.protocol = VYR_PGM_UDP;
     entry_.marker = TWBCM_TMAP_BASIC;
   }
@@ -72,7 +73,11 @@ class Client {
   }
 
  private:
-  static int resolved(const twb::twbCMTmapEntry*, std::int32_t reason, void* user) {
+  static int connected(void* user, const twbCMServerAddress*, std::int32_t) {
+    static_cast<Client*>(user)->done_.release();
+    return 0;
+  }
+  static int resolved(const cm::twbCMTmapEntry*, std::int32_t reason, void* user) {
     Client& self = *static_cast<Client*>(user);
     self.calledAt_ = Clock::now();
     self.reason_ = reason;
@@ -82,7 +87,7 @@ class Client {
 
   const manager::Manager& manager_;
   cm::twbCMClientHandle handle_;
-  twb::twbCMTmapEntry entry_;
+  cm::twbCMTmapEntry entry_;
   std::binary_semaphore done_{0};
   Clock::time_point calledAt_;
   std::int32_t reason_ = 0;

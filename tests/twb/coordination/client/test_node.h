@@ -42,9 +42,9 @@ class TestNode {
   // Gives what the function makes of the node's record, under the instance lock.
   template <typename Function>
   auto inside(Function&& function) {
-    const NodeAccess node(handle);
-    if (!node) throw std::logic_error("the node is not running");
-    return function(*node);
+    const NodeAccess access(handle);
+    if (!access) throw std::logic_error("the node is not running");
+    return function(*access);
   }
   bool hasNothingOutstanding();
   std::uint64_t id() const { return node.node_id; }
