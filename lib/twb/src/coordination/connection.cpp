@@ -69,6 +69,18 @@ void deferRestore(twbCMNode& node, void (*restore)(twbCMNode&)) {
   });
 }
 
+// Sent to this manager, a removal could hit the next map in its slot, and the end of an earlier restore would
+// pass for the end of the coming one.
+void endWhatConcernedTheLastManager(twbCMNode& node) {
+  for (std::int32_t slot = 0; slot < slotCount; ++slot)
+    if (node.maps[static_cast<std::size_t>(slot)].status == MapStatus::removing) clearRemovedMap(node, slot);
+  twbcm_cli_flush_requests(node, [](const twbCMRequest& request) {
+    const MapStatus awaited = mapStatusAwaiting(request.msg_type);
+    return awaited == MapStatus::restoring || awaited == MapStatus::removing ||
+           request.msg_type == TWBCM_MSG_GET_MAP_UPDATE;
+  });
+}
+
 void becomeConnected(twbCMNode& node, bool managerKnewIt) {
   twbCMClientInstance& client = node.client;
   node.state = State::connected;
@@ -81,10 +93,7 @@ void becomeConnected(twbCMNode& node, bool managerKnewIt) {
     tellReconnected(node);
 
   if (std::exchange(node.restore_maps, false) && !managerKnewIt) {
-    // The end of an earlier manager's restore must not pass for the end of this one.
-    twbcm_cli_flush_requests(node, [](const twbCMRequest& request) {
-      return mapStatusAwaiting(request.msg_type) == MapStatus::restoring;
-    });
+    endWhatConcernedTheLastManager(node);
     deferRestore(node, twbcm_cli_restore_maps);
   }
   if (std::exchange(node.restore_topics, false)) deferRestore(node, twbcm_cli_restore_topic_records);
@@ -119,7 +128,7 @@ bool readNodeList(PacketReader& in, NodeList& list) {
   return in.ok();
 }
 
-void connectListedNodes(twbCMClientInstance& client, const NodeList& list) {
+void connectListedNodes(twbCMClientInstance& client, const NodeList& list, bool sameManager) {
   const twbCMServerAddress& server = client.server();
   if (list.count > mostNodes)
     logToNodes(client, says::tooManyNodesInConnect, list.count, client.id(), client.serverId(),
@@ -130,7 +139,8 @@ void connectListedNodes(twbCMClientInstance& client, const NodeList& list) {
   for (const auto& [nodeId, update_sqn] : list.entries) {
     twbCMNode* node = twbcm_cli_find_node(client, nodeId);
     if (node == nullptr || node->state != State::disconnected) continue;
-    node->update_sqn = update_sqn;
+    // What it pushed while it was not heard is asked for after the next heartbeat.
+    node->update_sqn = sameManager ? earlierOf(node->update_sqn, update_sqn) : update_sqn;
     becomeConnected(*node, true);
   }
 }
@@ -235,12 +245,12 @@ bool handleConnectResponse(twbCMClientInstance& client, ReceivedMessage& message
   if (!in.ok()) return false;
 
   client.state = State::connected;
-  client.server_id = message.source_id;
+  const bool sameManager = std::exchange(client.server_id, message.source_id) == message.source_id;
   client.server_version = message.version;
   client.current_server = message.request->server_index;
   client.connect_failures = 0;
   endRequest(client, *message.request, Ending::answered);
-  connectListedNodes(client, list);
+  connectListedNodes(client, list, sameManager);
 
   if (withLevels)
     std::tie(client.notification_level, client.monitoring_interval_milli, client.monitoring_level) =

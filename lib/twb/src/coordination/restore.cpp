@@ -125,13 +125,8 @@ void twbcm_cli_restore_topic_records(twbCMNode& node) {
 void twbcm_cli_restore_maps(twbCMNode& node) {
   vyr_log(node.logger, restoringMaps, node.numTmapRecs, node.id(), node.params.node_type, node.client.id(),
           node.client.serverId());
-  for (std::int32_t slot = 0; slot < slotCount && !isStopping(node); ++slot) {
-    const MapRecord& map = node.maps[static_cast<std::size_t>(slot)];
-    if (map.status == MapStatus::removing)
-      clearRemovedMap(node, slot);
-    else if (isInForce(map))
-      restoreMap(node, slot);
-  }
+  for (std::int32_t slot = 0; slot < slotCount && !isStopping(node); ++slot)
+    if (isInForce(node.maps[static_cast<std::size_t>(slot)])) restoreMap(node, slot);
 }
 
 }  // namespace kx::twb::cm

@@ -69,28 +69,43 @@ TEST_F(ClientConnection, ARefusedConnectCountsAsUnanswered) {
   }
 }
 
-TEST_F(ClientConnection, AManagerThatIsHeardAgainStillKnowsTheNode) {
-  Manager manager(network[1]);
-  TestNode node({manager.endpoint()});
+TEST_F(ClientConnection, AManagerThatIsHeardAgainKnowsTheNodeAndIsAskedForWhatItPushedMeanwhile) {
+  Manager manager(network[1], {.table = {{"orders", {}}}});
+  TestNode node({manager.endpoint()}, NodeType::transmitter);
   beatQuickly(node, 2000);
   node.connect();
-  manager.setFault(answerTo(manager::Heartbeat), {Fault::drop});
+  ASSERT_EQ(node.resolve(transmitterTopic("orders", VYR_TRANSPORT_MBU)), 0);
   ASSERT_TRUE(node.awaitCalls(2));
+
+  manager.setFault(answerTo(manager::Heartbeat), {Fault::drop});
+  manager.setFault(manager::MapUpdate, {Fault::drop});
+  ASSERT_EQ(manager.push("orders", {.address = "10.77.0.3", .port = 6000}), 1);
+  ASSERT_TRUE(node.awaitCalls(3));
   manager.clearFaults();
-  EXPECT_EQ(node.calls().at(1), "reconnected");
+  EXPECT_EQ(node.calls().at(2), "reconnected");
   EXPECT_EQ(manager.count(manager::ConnectNode), 1U);
+  EXPECT_TRUE(
+      eventually([&] { return node.inside([](twbCMNode& own) { return own.maps[0].num_dests == 1; }); }));
 }
 
-TEST_F(ClientConnection, ARequestMadeDuringAnOutageGoesToTheStandBy) {
-  Manager first(network[1]), standBy(network[2], withPrices());
+TEST_F(ClientConnection, AResolveMadeDuringAnOutageGoesToTheStandByAndARemovalDoesNot) {
+  Manager first(network[1], withPrices()), standBy(network[2], withPrices());
   TestNode node({first.endpoint(), standBy.endpoint()});
   beatQuickly(node, 1500);
+  periods.connectTimeoutMilli = withoutTimeLimit;
   node.connect();
-  first.setSilent(true);
-  ASSERT_EQ(node.resolve(receiverTopic("prices")), 0);
+  twbCMMapHandle old;
+  ASSERT_EQ(node.resolve(receiverTopic("prices"), &old), 0);
   ASSERT_TRUE(node.awaitCalls(2));
-  EXPECT_EQ(node.calls(), (Calls{"connected 2603", "map 0"}));
+
+  first.setSilent(true);
+  ASSERT_EQ(twbCMClientRemoveMap(&old, nullptr), VYR_SUCCESS);
+  ASSERT_EQ(node.resolve(receiverTopic("prices")), 0);
+  ASSERT_TRUE(node.awaitCalls(3));
+  EXPECT_EQ(node.calls(), (Calls{"connected 2603", "map 0", "map 0"}));
   EXPECT_EQ(standBy.node(manager::ReceiverNode).maps.size(), 1U);
+  EXPECT_EQ(standBy.arrivals(manager::RemoveMap), 0U);
+  EXPECT_EQ(node.inside([](twbCMNode& own) { return own.numTmapRecs; }), 1);
 }
 
 TEST_F(ClientConnection, ALongOutageIsReportedAndEndsWhatWaits) {

@@ -84,8 +84,9 @@ class ClientGarbage : public ClientTest {
                                     .sharedMemory = manager::SharedMemory{.size = 4096, .name = "ring"}};
     return {.topic = "prices",
             .ofTransmitter = ofTransmitter,
-            .parameters = {.numbers = {{"marker_2400", 2}, {"marker_2500", 2}, {"marker_2603", 2}},
-                           .texts = {{"authentication_message", "secret"}, {"p2pId", "peer"}}},
+            .parameters =
+                {.numbers = {{"transport", 3}, {"marker_2400", 2}, {"marker_2500", 2}, {"marker_2603", 2}},
+                 .texts = {{"authentication_message", "secret"}, {"p2pId", "peer"}}},
             .balancing = ofTransmitter ? std::optional(manager::Balancing{.partitions = {{1, "a"}, {2, "b"}}})
                                        : std::nullopt,
             .destinations = {{.address = "10.77.0.3", .port = 6000}, ring}};
