@@ -65,7 +65,7 @@ enum { TWB_CONTINUE = 0, TWB_END_RETRIEVAL = -126 };
 
 typedef int (*twbMessageHandler)(const twbStoredMessage* message, void* user);
 typedef int (*twbEventHandler)(twbConnection* connection, const twbStoreEvent* event, void* user);
-/* May be called from within any entry point but twb_setLogHandler. */
+/* May be called from within any entry point. */
 typedef void (*twbLogHandler)(const twbLogRecord* record);
 
 /* ---- Entry points ---- */

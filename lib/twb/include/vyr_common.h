@@ -100,7 +100,8 @@ enum {
   VYR_ERR_LOG_TOO_MANY_FILTERS = 206,
   VYR_ERR_TOPIC_MAPPING = 220,
   VYR_ERR_TOPIC_MAPPING_TIMEOUT = 221,
-  VYR_ERR_COORDINATION_CLIENT = 222
+  VYR_ERR_COORDINATION_CLIENT = 222,
+  VYR_ERR_MESSAGE_STORE = 230 /* it has no text */
 };
 
 /* Writes the text of a code, cut to the buffer and terminated. -1 for a code that does not exist. */

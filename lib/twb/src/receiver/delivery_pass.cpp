@@ -87,6 +87,7 @@ void countLoss(const Pass& pass, LossCount& count, std::uint64_t lost, int event
 
 void sortLabelsIfDue(vyrRxTopic& topic, std::uint64_t now) {
   if (!topic.labels.hasUnsorted() || now <= topic.nextLabelSort) return;
+  const auto filters = topic.holdFilters();
   sort_label_list(topic.labels);
   topic.nextLabelSort = now + labelSortMilli;
 }

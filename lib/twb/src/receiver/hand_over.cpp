@@ -102,7 +102,8 @@ void handOver(VyrRxInstance& instance, vyrRxStream& stream, BufferHold buffer, S
 
   if (topic.isQueued()) return queuePacket(instance, stream, std::move(buffer));
   callBack(topic, stream.info.user);
-  acknowledgeThrough(instance, stream, last);
+  // A late join that holds a copy acknowledges it later.
+  if ((packet.flags & VYR_PACKET_NO_ACK) == 0) acknowledgeThrough(instance, stream, last);
 }
 
 PacketRecord* makePacketRecord(VyrRxInstance& instance, vyrRxTopic& topic, const vyrPacket& packet) {

@@ -83,6 +83,22 @@ bool parse_props(const VyrRxInstance& instance, vyrRxTopic& topic, MessageLayout
   return true;
 }
 
+std::int32_t markWantedMessages(const VyrRxInstance& instance, vyrRxTopic& topic, vyrPacket& stored) {
+  const MessageLayout layout{stored.stream_info->brisk_lane_mode,
+                             stored.stream_info->msg_properties_enabled != 0};
+  const auto filters = topic.holdFilters();
+  std::int32_t wanted = 0;
+  for (vyrMessage& record : std::span(stored.messages, stored.msg_count)) {
+    const Bytes content(static_cast<const std::uint8_t*>(record.data) - record.header_length,
+                        record.header_length + record.length);
+    MessageParts parts;
+    record.selected =
+        readMessage(content, layout, parts) && parse_props(instance, topic, layout, parts, record);
+    wanted += record.selected;
+  }
+  return wanted;
+}
+
 std::int32_t get_msg_properties(const vyrMessage& delivered, std::span<vyrMessageProperty> records) {
   const Bytes header(static_cast<const std::uint8_t*>(delivered.data) - delivered.order_info_length -
                          delivered.header_length,

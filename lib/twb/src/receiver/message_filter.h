@@ -13,6 +13,10 @@ namespace kx::twb::rx {
 bool parse_props(const VyrRxInstance& instance, vyrRxTopic& topic, MessageLayout layout,
                  const MessageParts& parts, vyrMessage& record);
 
+// Reads the headers of a packet of stored messages, and marks each as selected or not; one whose header is
+// not sound is not. Gives the number of those that are. Needs no lock.
+std::int32_t markWantedMessages(const VyrRxInstance& instance, vyrRxTopic& topic, vyrPacket& stored);
+
 // Fills as many records as fit, and gives the number of properties that the message carries.
 std::int32_t get_msg_properties(const vyrMessage& delivered, std::span<vyrMessageProperty> records);
 

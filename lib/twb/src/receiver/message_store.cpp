@@ -14,13 +14,13 @@
 namespace kx::twb::rx {
 namespace {
 
-constexpr std::int32_t durableBit = 1;
+constexpr std::int32_t mostQueuedPackets = 8192;
 constexpr std::uint32_t instanceBits = 0xFF;
 
 // ---- Creation ----
 
 int createDurable(VyrRxInstance& instance, vyrRxTopic& topic, vyrRxTopicParameters& parameters) {
-  if ((parameters.durable & durableBit) == 0) {
+  if ((parameters.durable & VYR_DURABLE) == 0) {
     vyr_log(instance.logger, message::badDurableValue, topic.name, parameters.durable);
     return VYR_ERR_BAD_PARAMETER;
   }
@@ -122,7 +122,7 @@ int createRetrieval(VyrRxInstance& instance, vyrRxTopic& topic) {
     return VYR_ERR_BAD_PARAMETER;
   }
   if (parameters.durable == 0 && parameters.mslj_pos_size == 0) return VYR_SUCCESS;
-  if (!hasOneCallback(instance.logger, parameters)) return VYR_ERR_BAD_PARAMETER;
+  topic.hasRetrieval = true;
 
   // The retrieval stands between the topic and the application's callback, or between the topic and its
   // queue.
@@ -152,23 +152,38 @@ int startRetrieval(VyrRxInstance& instance, vyrRxTopic& topic) {
   return VYR_ERR_BAD_PARAMETER;
 }
 
+void letRetrievalProceed(vyrRxTopic& topic) {
+  if (topic.durable) twb_ds_proceed(*topic.durable);
+  if (topic.lateJoin) twb_mslj_proceed(*topic.lateJoin);
+}
+
 bool stopRetrieval(vyrRxTopic& topic, std::int32_t timeoutMilli) {
-  const std::lock_guard hold(topic.storeLock);
   if (topic.durable) return twb_ds_stop(*topic.durable, timeoutMilli);
   return !topic.lateJoin || twb_mslj_stop(*topic.lateJoin, timeoutMilli);
 }
 
 void freeRetrieval(vyrRxTopic& topic) {
-  const std::lock_guard hold(topic.storeLock);
-  topic.durable.reset();
-  topic.lateJoin.reset();
+  std::unique_lock hold(topic.storeLock);
+  const auto durable = std::move(topic.durable);
+  const auto lateJoin = std::move(topic.lateJoin);
+  hold.unlock();
 }
 
+// Not under the API mutex: a close holds that while it waits for the callback that returns the packet.
 void updateDurablePosition(vyrRxTopic& topic, const vyrPacket& packet) {
-  const ApiHold api = vyr_rx_api_lock();
-  const std::uint64_t last = packet.msg_count > 0 ? packet.messages[packet.msg_count - 1].msg_sqn : 0;
+  if (packet.msg_count == 0) return;
+  const std::uint64_t last = packet.messages[packet.msg_count - 1].msg_sqn;
+  const std::lock_guard hold(topic.storeLock);
   if (topic.durable)
     twb_ds_update_position(*topic.durable, std::bit_cast<std::uint64_t>(packet.stream_info->stream_id), last);
+}
+
+void awaitRoomForStoredPacket(const VyrRxInstance& instance, vyrRxTopic& topic) {
+  TopicQueue& queue = topic.queue;
+  if (queue.length < mostQueuedPackets) return;
+  std::unique_lock hold(queue.lock);
+  while (queue.length >= mostQueuedPackets && !topic.closing && !instance.stop.requested())
+    queue.taken.wait_for(hold, longestWaitSlice);
 }
 
 void copy_out_packet(vyrPacket* packet, void* user) {

@@ -13,6 +13,8 @@ struct StoreLocation;
 // Steps of a topic's creation. They give 0 or a VYR_ERR_ code.
 int createRetrieval(VyrRxInstance& instance, vyrRxTopic& topic);
 int startRetrieval(VyrRxInstance& instance, vyrRxTopic& topic);
+// Once the topic is in the table: a callback may use its handle, and live packets are not missed.
+void letRetrievalProceed(vyrRxTopic& topic);
 
 // False while it is still at work.
 bool stopRetrieval(vyrRxTopic& topic, std::int32_t timeoutMilli);
@@ -22,6 +24,9 @@ void freeRetrieval(vyrRxTopic& topic);
 
 // The application has returned a packet of a durable topic.
 void updateDurablePosition(vyrRxTopic& topic, const vyrPacket& packet);
+
+// Keeps a replay from running away from the application of an on_data topic. Ends with the topic or instance.
+void awaitRoomForStoredPacket(const VyrRxInstance& instance, vyrRxTopic& topic);
 
 // The on_packet to which a retrieval delivers when the application uses on_data; `user` is the topic. A
 // packet with VYR_PACKET_FROM_STORE stays the caller's, and any other is taken over.

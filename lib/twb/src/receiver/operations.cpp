@@ -117,6 +117,7 @@ int betweenDeliveries(const Call& call, Change change) {
     vyr_log(call.instance->logger, message::topicBusy, call.topic->name, call.name);
     return VYR_BUSY;
   }
+  const auto filters = call.topic->holdFilters();
   change(*call.topic);
   return VYR_SUCCESS;
 }

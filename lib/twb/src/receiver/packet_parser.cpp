@@ -92,6 +92,7 @@ std::size_t select(const Parse& parse, std::span<const MessageParts> messages, s
   vyrPacket& packet = parse.topic.lent;
   std::size_t headerBytes = 0;
   packet.msg_count = 0;
+  const auto filters = parse.topic.holdFilters();
   for (std::size_t index = from; index < messages.size(); ++index) {
     vyrMessage& record = packet.messages[packet.msg_count];
     if (!parse_props(parse.instance, parse.topic, parse.stream.layout, messages[index], record)) continue;

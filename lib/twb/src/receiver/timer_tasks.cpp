@@ -129,6 +129,7 @@ void tidyFilters(VyrRxInstance& instance, vyrRxTopic& topic, bool purgeDue) {
   if (topic.labels.count == 0 && !purges) return;
   const OperationHold operation(instance, topic, 0, TopicOwner::housekeeping);
   if (!operation) return;
+  const auto filters = topic.holdFilters();
   if (topic.labels.hasUnsorted()) sort_label_list(topic.labels);
   if (!purges) return;
   flow_table_purge(topic.flowFilter.accepted, instance.clock);

@@ -123,6 +123,7 @@ struct vyrRxTopic : std::enable_shared_from_this<vyrRxTopic> {
   int nakMode = VYR_RX_FEEDBACK_ON;
   vyrOnPacket hook = nullptr;  // takes the packets of an on_data topic before its queue does
   void* hookUser = nullptr;
+  bool hasRetrieval = false;  // a late join or a durable subscription
 
   std::atomic<bool> closing{false};  // set under the delivery lock
   TopicEvents events;
@@ -134,6 +135,7 @@ struct vyrRxTopic : std::enable_shared_from_this<vyrRxTopic> {
   // These belong to the operation lock.
   Relaxed<std::uint64_t> nextMessage = 1;
   bool hasReceived = false;
+  std::mutex filterLock;  // see holdFilters
   LabelList labels;
   std::uint64_t nextLabelSort = 0;
   std::vector<BitmapTest> bitmapTests;
@@ -153,7 +155,7 @@ struct vyrRxTopic : std::enable_shared_from_this<vyrRxTopic> {
   // These belong to the API mutex.
   std::shared_ptr<twbCMTopicMap> map;
   std::vector<MapEntry> mapEntries;
-  std::mutex storeLock;  // the two objects below are stopped and freed under it as well
+  std::mutex storeLock;  // the two objects below are taken away under it as well
   std::shared_ptr<twbDurableSubscription> durable;
   std::shared_ptr<twbLateJoin> lateJoin;
 
@@ -169,6 +171,12 @@ struct vyrRxTopic : std::enable_shared_from_this<vyrRxTopic> {
   }
   std::int32_t backtrack() const { return std::max(parameters.stream_join_backtrack, 0); }
   std::uint32_t handleWord() const { return static_cast<std::uint32_t>(slot << 8 | instanceSlot); }
+
+  // A retrieve thread filters stored messages without the operation lock. So on its topic, labels, bitmap
+  // tests, flow filter, selector and property table are used under this hold too. Never round a delivery.
+  std::unique_lock<std::mutex> holdFilters() {
+    return hasRetrieval ? std::unique_lock(filterLock) : std::unique_lock<std::mutex>();
+  }
 };
 
 }  // namespace kx::twb::rx

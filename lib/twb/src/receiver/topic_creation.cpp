@@ -40,6 +40,16 @@ bool checkName(const VyrRxInstance& instance, const vyrRxTopicParameters& parame
   return !other || refuse(instance, message::topicExists, name, other->slot);
 }
 
+bool hasOneCallback(Logger logger, const vyrRxTopicParameters& parameters) {
+  if ((parameters.on_message != nullptr) + (parameters.on_packet != nullptr) +
+          (parameters.on_data != nullptr) ==
+      1)
+    return true;
+  vyr_log(logger, message::notOneCallback, textOf(parameters.topic_name), addressOf(parameters.on_message),
+          addressOf(parameters.on_packet), addressOf(parameters.on_data));
+  return false;
+}
+
 bool checkModes(const VyrRxInstance& instance, const vyrRxTopicParameters& parameters) {
   const std::string_view name = textOf(parameters.topic_name);
   const std::int32_t reliability = parameters.reliability_level;
@@ -140,7 +150,7 @@ int makeRoomInTable(VyrRxInstance& instance, vyrRxTopic&) {
 }
 
 int build(VyrRxInstance& instance, vyrRxTopic& topic) try {
-  for (const auto step : {chooseSlot, giveNames, resolveTopicMap, createRetrieval, check_rx_topic_params,
+  for (const auto step : {chooseSlot, giveNames, resolveTopicMap, check_rx_topic_params, createRetrieval,
                           deriveModes, compileSelector, applyTopicMap, makeRoomInTable, startRetrieval})
     if (const int code = step(instance, topic)) return code;
   return VYR_SUCCESS;
@@ -183,16 +193,6 @@ void showToMonitor(ApiHold& api, vyrRxTopic& topic) {
 
 }  // namespace
 
-bool hasOneCallback(Logger logger, const vyrRxTopicParameters& parameters) {
-  if ((parameters.on_message != nullptr) + (parameters.on_packet != nullptr) +
-          (parameters.on_data != nullptr) ==
-      1)
-    return true;
-  vyr_log(logger, message::notOneCallback, textOf(parameters.topic_name), addressOf(parameters.on_message),
-          addressOf(parameters.on_packet), addressOf(parameters.on_data));
-  return false;
-}
-
 int _vyrRCreateTopic(ApiHold& api, VyrRxInstance& instance, const vyrRxTopicParameters& given,
                      std::int32_t& slot) {
   const OperationTrace trace(createIdentifier);
@@ -206,6 +206,7 @@ int _vyrRCreateTopic(ApiHold& api, VyrRxInstance& instance, const vyrRxTopicPara
   printCreatedTopic(*topic, instance.logger);
   sharedSlot(slot) = topic->slot;
   enterInTable(instance, topic);
+  letRetrievalProceed(*topic);
   if (instance.coordination) twbCMNotifyCreateVyrRxTopic(*instance.coordination, *topic);
   if (instance.monitored) showToMonitor(api, *topic);
   return VYR_SUCCESS;

@@ -18,9 +18,6 @@ bool closeTopic(ApiHold& api, VyrRxInstance& instance, vyrRxTopic& topic, std::i
 // Frees a topic of which no callback runs, with its streams.
 void close_rx_topic(VyrRxInstance& instance, vyrRxTopic& topic);
 
-// False, with the message, unless exactly one of the three receive callbacks is set.
-bool hasOneCallback(Logger logger, const vyrRxTopicParameters& parameters);
-
 // ---- With the stream table's hold, or the API mutex. Closing topics are passed over ----
 
 TopicRef find_topic_by_name(const VyrRxInstance& instance, std::string_view name);

@@ -1,0 +1,173 @@
+// The records of one topic's late join.
+#pragma once
+
+#include <atomic>
+#include <deque>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "lib/twb/src/cluster/latejoin/late_join.h"
+#include "lib/twb/src/cluster/latejoin/packet_copy.h"
+#include "lib/twb/src/cluster/latejoin/store_access.h"
+#include "lib/twb/src/receiver/instance.h"
+#include "platform/common/fair_lock.h"
+
+namespace kx::twb::rx {
+
+// ---- What waits for the store to catch up ----
+
+// A live packet of an on_data topic, which whoever has it must return. Letting go acknowledges nothing.
+struct GiveBack {
+  void operator()(vyrPacket* packet) const {
+    packet->flags |= VYR_PACKET_NO_ACK;
+    vyrRxReturnPacket(packet, nullptr);
+  }
+};
+using TakenPacket = std::unique_ptr<vyrPacket, GiveBack>;
+
+struct twbMsljStream;
+
+// One of the three is set.
+struct twbMsljEntry {
+  std::unique_ptr<PacketCopy> copy;
+  TakenPacket taken;
+  std::unique_ptr<QueuedEvent> event;
+
+  twbMsljStream* stream = nullptr;
+  std::uint64_t arrival = 0;  // counts the held packets of all queues
+
+  vyrPacket* packet() const { return copy ? &copy->packet : taken.get(); }
+};
+
+// In the order of arrival. The first entry is a packet.
+using HeldQueue = std::deque<twbMsljEntry>;
+
+struct EntryPool {
+  std::size_t packetsHeld = 0;
+  std::uint64_t arrivals = 0;
+  std::vector<std::unique_ptr<PacketCopy>> freeCopies;
+};
+
+// ---- Streams ----
+
+enum class StreamState { fresh = 1, retrieving = 2, live = 3, closed = 4, rejected = 5 };
+
+// A stream that the store or live reception has shown. It stays as long as the context.
+struct twbMsljStream {
+  vyrStreamInfo info{};  // its texts are the next two
+  std::string sourceAddress, topicName;
+  std::uint64_t id = 0;
+  std::string idText;
+
+  StreamState state = StreamState::fresh;
+  bool announced = false;
+  HeldQueue held;
+
+  SequenceNumber lastPacket;                       // that was delivered
+  std::uint64_t lastMessage = 0;                   // of that packet
+  bool hasDelivered = false;                       // a message; only then has it a position
+  std::optional<SequenceNumber> lastStoredPacket;  // live ones up to it are doubles
+
+  bool isHolding() const { return state == StreamState::fresh || state == StreamState::retrieving; }
+};
+
+// The streams of a failover topic share their message numbers, and go live together.
+struct FailoverQueue {
+  HeldQueue held;
+  std::uint64_t lastMessage = 0;
+  bool hasDelivered = false;
+  std::optional<std::uint64_t> lastStoredMessage;  // live ones up to it are doubles
+  std::int32_t packetsBeyondStored = 0;
+};
+
+// ---- The context ----
+
+// Exactly one of the two callbacks is set.
+struct MessageCallbacks {
+  vyrOnMessage on_message = nullptr;
+  vyrOnPacket on_packet = nullptr;
+  void* user = nullptr;
+
+  // Puts another on_packet in the place of the application's callback.
+  static MessageCallbacks takeOver(vyrRxTopicParameters& parameters, vyrOnPacket substitute, void* user) {
+    return {std::exchange(parameters.on_message, nullptr), std::exchange(parameters.on_packet, substitute),
+            std::exchange(parameters.user, user)};
+  }
+
+  // A live packet of an on_data topic is gone afterwards.
+  void handOver(vyrPacket& packet) const {
+    if (on_packet != nullptr) return on_packet(&packet, user);
+    for (const vyrMessage& message : messagesOf(packet))
+      if (message.selected != 0) on_message(&message, user);
+  }
+};
+
+// Records a position. A time of 0 means now.
+using DurableHook = std::function<void(std::uint64_t stream, std::uint64_t message, std::int64_t time)>;
+
+// The stored messages of one packet, collected until something else comes.
+struct Assembly {
+  twbMsljStream* stream = nullptr;  // null: there is none
+  std::int64_t storeTime = 0;
+  PacketCopy copy;
+};
+
+struct ContextLock : FairLock {
+  void lock() {
+    if (!tryLock()) lockWithin(-1, false);
+  }
+};
+using ContextHold = std::unique_lock<ContextLock>;
+
+struct twbLateJoin {
+  twbLateJoin(VyrRxInstance& ofInstance, vyrRxTopic& ofTopic) : instance(ofInstance), topic(ofTopic) {}
+  ~twbLateJoin();
+
+  // Constant once it is started. The topic's record is complete only by then.
+  VyrRxInstance& instance;
+  vyrRxTopic& topic;
+  Logger logger = nullptr;
+  std::string topicName;
+  std::shared_ptr<StoreAccess> store;
+  std::vector<vyrStorePosition> positions;
+  MessageCallbacks application;
+  EventListener events;
+  DurableHook durableHook;  // may be empty
+  bool queued = false;      // the application uses on_data
+  bool failover = false;
+
+  std::atomic<bool> mayProceed{false};
+  std::atomic<bool> stopped{false};
+  VyrThread thread;  // belongs to the API mutex
+
+  // The retrieve thread's own.
+  Assembly assembly;
+  int ownFailure = 0;  // why a callback ended the retrieval, if it could not take what came
+
+  // The context lock guards what follows, and is held round every call of the application.
+  ContextLock lock;
+  std::deque<twbMsljStream> streams;
+  std::unordered_map<std::uint64_t, twbMsljStream*> streamsById;
+  FailoverQueue failoverQueue;
+  EntryPool pool;
+  std::int32_t result = 0;  // of a retrieval that has failed
+  // Only the retrieve thread sets these two, so it may read them without the lock.
+  bool liveAllowed = true;
+  bool retrievalDone = false;
+
+  // A close or stop that has not got as far as the late join silences it too.
+  bool isStopped() const { return stopped || topic.closing || instance.stop.requested(); }
+  HeldQueue& queueOf(twbMsljStream& stream) { return failover ? failoverQueue.held : stream.held; }
+};
+
+// Makes the context for a store that is open, and puts its callbacks into the parameters.
+std::shared_ptr<twbLateJoin> makeContext(VyrRxInstance& instance, vyrRxTopic& topic,
+                                         vyrRxTopicParameters& parameters, bool queued,
+                                         std::shared_ptr<StoreAccess> store,
+                                         std::span<const vyrStorePosition> positions);
+
+}  // namespace kx::twb::rx

@@ -1,0 +1,34 @@
+// The late join's calls of the application. All of this needs the context lock, and a stopped context calls
+// nobody.
+#pragma once
+
+#include "lib/twb/src/cluster/latejoin/context.h"
+
+namespace kx::twb::rx {
+
+// ---- Packets. Each is followed by its position ----
+
+// Takes from a live packet what the store has delivered. False when nothing is left of it.
+bool dropWhatWasStored(twbLateJoin& context, twbMsljStream& stream, vyrPacket& live);
+
+// `taken` is `live` or empty. Announces the stream first, if nothing has yet.
+void deliverLiveData(twbLateJoin& context, twbMsljStream& stream, vyrPacket& live, TakenPacket taken);
+
+// What the topic's filters let through of the assembled packet.
+void deliver_stored_packet(twbLateJoin& context);
+
+void recordPosition(twbLateJoin& context, std::uint64_t stream, std::uint64_t message, std::int64_t time = 0);
+
+// ---- Events ----
+
+void deliverEvent(twbLateJoin& context, const vyrEvent& event);
+void raiseEvent(twbLateJoin& context, vyrEvent event, int type, EventParameters parameters);
+
+// VYR_NEW_SOURCE and VYR_FIRST_MESSAGE, once for a stream.
+void announce_stream(twbLateJoin& context, twbMsljStream& stream, std::uint64_t firstMessage);
+
+// VYR_MSLJ_GOING_LIVE, with the result of the retrieval so far. The packet may be null.
+void raiseLiveEvent(twbLateJoin& context, const twbMsljStream& stream, const vyrPacket* firstLive);
+void raiseLiveEventHA(twbLateJoin& context, std::uint64_t firstLiveMessage);
+
+}  // namespace kx::twb::rx

@@ -1,0 +1,23 @@
+// The streams that a late join knows. All of this needs the context lock.
+#pragma once
+
+#include "lib/twb/src/cluster/latejoin/context.h"
+
+namespace kx::twb::rx {
+
+inline std::uint64_t streamIdOf(const std::uint8_t (&bytes)[8]) {
+  return std::bit_cast<std::uint64_t>(bytes);
+}
+
+// Null for an unknown one.
+twbMsljStream* mslj_find_stream(twbLateJoin& context, std::uint64_t id);
+
+// A fresh record with copies of the texts, which may be null.
+twbMsljStream& createStreamInfo(twbLateJoin& context, const vyrStreamInfo& info);
+
+// Whether the receiver would take such a stream for the topic.
+bool acceptStream(const vyrRxTopic& topic, const vyrStreamInfo& info);
+
+std::size_t countStreams(const twbLateJoin& context, StreamState state);
+
+}  // namespace kx::twb::rx

@@ -1,0 +1,84 @@
+#include "lib/twb/src/cluster/latejoin/live_reception.h"
+
+#include "lib/twb/src/cluster/latejoin/delivery.h"
+#include "lib/twb/src/cluster/latejoin/held_entries.h"
+#include "lib/twb/src/cluster/latejoin/known_streams.h"
+#include "lib/twb/src/cluster/latejoin/messages.h"
+#include "lib/twb/src/foundation/operation.h"
+
+namespace kx::twb::rx {
+namespace {
+
+using namespace late_join_messages;
+
+// ---- Packets ----
+
+// One that is first seen after the retrieval has no past to wait for.
+twbMsljStream& streamOf(twbLateJoin& context, const vyrPacket& packet) {
+  if (twbMsljStream* known = mslj_find_stream(context, streamIdOf(packet.stream_info->stream_id)))
+    return *known;
+  twbMsljStream& stream = createStreamInfo(context, *packet.stream_info);
+  if (!context.retrievalDone) return stream;
+  announce_stream(context, stream, firstMessageOf(packet));
+  if (!context.failover) raiseLiveEvent(context, stream, &packet);
+  stream.state = StreamState::live;
+  return stream;
+}
+
+void logPacket(const twbLateJoin& context, const vyrPacket& packet) {
+  vyr_log(context.logger, livePacket, Hex(streamIdOf(packet.stream_info->stream_id)), context.topicName,
+          packet.first_sqn, firstMessageOf(packet), context.retrievalDone, context.liveAllowed);
+}
+
+// ---- Events ----
+
+// After these the held packets may lack something, or be the last that come.
+bool breaksTheRun(int type) {
+  return type == VYR_PACKET_LOSS || type == VYR_HEARTBEAT_TIMEOUT || type == VYR_CLOSED_TRANS ||
+         type == VYR_PACKET_LOSS_NACK_EXPIRE || type == VYR_MESSAGE_LOSS || type == VYR_RELIABILITY_CHANGED;
+}
+
+void takeEventWhileRetrieving(twbLateJoin& context, const vyrEvent& event, const char* description) {
+  twbMsljStream* stream = mslj_find_stream(context, event.stream_id);
+  if (stream == nullptr)
+    return vyr_log(context.logger, eventOfUnknownStream, Hex(event.stream_id), context.topicName, description,
+                   event.type, context.retrievalDone);
+  if (stream->state == StreamState::live) return deliverEvent(context, event);
+  // The store has it all, so the stream goes on retrieving.
+  if (breaksTheRun(event.type)) return releaseAll(context, context.queueOf(*stream));
+  if (event.type != VYR_NEW_SOURCE && event.type != VYR_FIRST_MESSAGE) holdEvent(context, *stream, event);
+}
+
+}  // namespace
+
+// When memory runs out the receiver counts the packet as lost, and its event releases what is held.
+void mslj_on_packet(vyrPacket* packet, void* user) {
+  twbLateJoin& context = *static_cast<twbLateJoin*>(user);
+  TakenPacket taken(context.queued ? packet : nullptr);
+  if (packet->msg_count == 0) return;
+  const ContextHold hold(context.lock);
+  logPacket(context, *packet);
+  if (context.liveAllowed) {
+    twbMsljStream& stream = streamOf(context, *packet);
+    if (dropWhatWasStored(context, stream, *packet)) {
+      if (stream.state == StreamState::live)
+        return deliverLiveData(context, stream, *packet, std::move(taken));
+      if (stream.isHolding()) return holdPacket(context, stream, *packet, std::move(taken));
+    }
+  }
+  acknowledgeAndReturn(std::move(taken));
+}
+
+void mslj_on_event(const vyrEvent* event, void* user) {
+  twbLateJoin& context = *static_cast<twbLateJoin*>(user);
+  const char* description = event->nparams > 0 ? static_cast<const char*>(event->event_params[0]) : "";
+  const ContextHold hold(context.lock);
+  vyr_log(context.logger, liveEvent, Hex(event->stream_id), context.topicName, description, event->type,
+          context.retrievalDone, context.liveAllowed);
+  if (!context.liveAllowed) return;
+  if (event->stream_id == 0 || context.retrievalDone) return deliverEvent(context, *event);
+  // The raiser may be in the middle of a step that nothing can undo.
+  runPass("mslj_on_event", [&] { takeEventWhileRetrieving(context, *event, description); });
+}
+
+}  // namespace kx::twb::rx
