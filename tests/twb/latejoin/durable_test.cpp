@@ -1,0 +1,223 @@
+// A durable subscriber goes on where it stopped.
+#include <csignal>
+#include <cstring>
+#include <random>
+
+#include "tests/twb/latejoin/rig.h"
+
+namespace late_join {
+namespace {
+
+// Says the number of each message.
+const Role subscriberRole("subscriber", [](const Arguments& arguments) {
+  findStoreLibraryIn(KX_BUILD_DIRECTORY);
+  ManagedReceiver receiver(nullptr,
+                           {arguments.at(0), static_cast<std::uint16_t>(std::stoi(arguments.at(1)))});
+  const Joiner joiner(receiver, all(durable, fromTheBeginning, [](vyrRxTopicParameters& topic) {
+                        topic.on_message = [](const vyrMessage* message, void*) {
+                          say(std::to_string(message->msg_sqn));
+                        };
+                      }));
+  hear();
+  return 0;
+});
+
+class Durable : public testing::Test {
+ protected:
+  // 0 without one.
+  std::uint64_t position() const {
+    const std::vector<manager::Position> positions = world.manager.positions(ObjectName);
+    return positions.empty() ? 0 : positions.front().sequence;
+  }
+  bool reaches(std::uint64_t number) const {
+    return eventually([&] { return position() == number; });
+  }
+  // Has the manager note, each time, the position with which it answers.
+  void watchQuestions() {
+    world.manager.before(manager::GetPosition, [this](const manager::Received&) { answered = position(); });
+  }
+
+  std::atomic<std::uint64_t> answered = 0;
+  World world;
+};
+
+TEST_F(Durable, AKilledSubscriberGoesOnBehindItsStoredPosition) {
+  Store store(world);
+  Publisher publisher(world);
+  publisher.keepSending();
+  watchQuestions();
+  std::mt19937 random(std::random_device{}());
+  std::uint64_t highest = 0;
+  for (int run = 0; run <= 5; ++run) {
+    Process subscriber(
+        world.receivingHost(),
+        subscriberRole({world.manager.endpoint().address, std::to_string(world.manager.endpoint().port)}));
+    std::vector<std::uint64_t> numbers;
+    for (std::size_t count = 1 + random() % 600; numbers.size() < count || position() == 0;)
+      numbers.push_back(std::stoull(subscriber.readLine().value()));
+    subscriber.kill();
+    while (const auto line = subscriber.readLine()) numbers.push_back(std::stoull(*line));
+
+    EXPECT_TRUE(areConsecutive(numbers, answered + 1, numbers.back())) << "run " << run;
+    EXPECT_LE(numbers.front(), highest + 1) << "run " << run;
+    highest = std::max(highest, numbers.back());
+  }
+}
+
+class DurableBy : public Durable, public testing::WithParamInterface<Callback> {};
+INSTANTIATE_TEST_SUITE_P(LateJoin, DurableBy, testing::Values(Callback::onMessage, Callback::onData));
+
+TEST_P(DurableBy, AfterACloseOrAStopNothingIsMissingOrComesTwice) {
+  Store store(world);
+  Publisher publisher(world);
+  publisher.keepSending();
+  std::uint64_t last = 0;
+  for (int run = 0; run < 6; ++run) {
+    ManagedReceiver receiver(&world.receivingHost(), world.manager.endpoint());
+    // Only the end of the run can have sent the last position.
+    const auto seldom = [](vyrRxTopicParameters& topic) { topic.position_update_interval_milli = 600000; };
+    Joiner joiner(receiver, all(durable, fromTheBeginning, seldom), GetParam());
+    ASSERT_TRUE(run < 3 ? joiner.waitForNumber(last + 1) : joiner.events.waitFor(VYR_MSLJ_GOING_LIVE));
+    if (run % 2 == 0) joiner.close();
+    receiver.stop();
+
+    const std::vector<std::uint64_t> numbers = joiner.numbers();
+    if (numbers.empty()) continue;
+    EXPECT_TRUE(areConsecutive(numbers, last + 1, numbers.back())) << "run " << run;
+    last = numbers.back();
+    ASSERT_TRUE(reaches(last)) << "run " << run << ": " << position() << " in place of " << last;
+  }
+}
+
+TEST_F(Durable, AQuietTopicsLastPositionReachesTheManagerWithTheStoresTime) {
+  constexpr std::int64_t hour = 3600'000'000'000;
+  world.commandStore("shift=3600");
+  ManagedReceiver receiver(&world.receivingHost(), world.manager.endpoint());
+  Joiner joiner(receiver, all(durable, [](auto& topic) { topic.position_update_interval_milli = 300; }));
+  // The same again is refused, and takes nothing from the first.
+  EXPECT_EQ(errorOfCreation(receiver, durable), VYR_ERR_BAD_PARAMETER);
+  ScriptedStream stream(world);
+  stream.liveRun(1, 5);
+  ASSERT_TRUE(reaches(5));
+  EXPECT_EQ(joiner.story(), "new 1-5");
+
+  const manager::Position stored = world.manager.positions(ObjectName).at(0);
+  EXPECT_EQ(stored.kind, VYR_STORE_POSITION_STREAM);
+  EXPECT_EQ(std::memcmp(&stored.stream, stream.stored.id.data(), sizeof stored.stream), 0);
+  EXPECT_LT(std::abs(stored.startTime - store::nanosecondsSince1970() - hour), hour / 10);
+}
+
+TEST_F(Durable, AFailoverTopicHasOnePositionForAllItsStreams) {
+  ManagedReceiver receiver(&world.receivingHost(), world.manager.endpoint());
+  ScriptedStream one(world, 7001, mode::Primary), other(world, 7002, mode::Primary);
+  {
+    Joiner joiner(receiver, all(durable, failover));
+    one.live(1, 1, 3);
+    ASSERT_TRUE(reaches(3));
+    other.live(1, 4, 3);
+    ASSERT_TRUE(reaches(6));
+  }
+  const std::vector<manager::Position> positions = world.manager.positions(ObjectName);
+  ASSERT_EQ(positions.size(), 1u);
+  EXPECT_EQ(positions[0].kind, VYR_STORE_POSITION_TOPIC);
+  EXPECT_EQ(positions[0].stream, 0u);
+
+  other.store(1, 4, 3);
+  other.store(2, 7, 3);
+  EXPECT_TRUE(Joiner(receiver, all(durable, failover)).tells("new first:7 s7-9"));
+}
+
+TEST_F(Durable, WithOnDataOnlyAReturnedPacketMovesThePosition) {
+  world.commandStore(world.held());
+  ManagedReceiver receiver(&world.receivingHost(), world.manager.endpoint());
+  Joiner joiner(receiver, all(durable, fromTheBeginning), Callback::onData);
+  joiner.returnsPackets = false;
+  ScriptedStream stream(world);
+  stream.liveRun(3, 5);
+  joiner.awaitLive(3);
+  stream.storeRun(1, 3);
+  world.release();
+  ASSERT_TRUE(joiner.tells("new first:1 s1-2 live:3 3-5"));
+
+  const std::vector<vyrPacket*> packets = joiner.takeKept();
+  for (std::uint64_t number = 1; number <= 3; ++number) {
+    EXPECT_EQ(position(), number - 1);
+    vyrRxReturnPacket(packets.at(number - 1), nullptr);
+    ASSERT_TRUE(reaches(number));
+  }
+  joiner.close();
+  for (vyrPacket* late : {packets.at(3), packets.at(4)}) vyrRxReturnPacket(late, nullptr);
+  ASSERT_TRUE(world.manager.waitFor(manager::DeleteDurable));
+  EXPECT_EQ(position(), 3u);
+}
+
+TEST_F(Durable, AStreamThatHasDeliveredNothingKeepsItsPosition) {
+  ManagedReceiver receiver(&world.receivingHost(), world.manager.endpoint());
+  ScriptedStream stream(world);
+  {
+    Joiner joiner(receiver, durable);
+    stream.liveRun(1, 5);
+    ASSERT_TRUE(reaches(5));
+  }
+  stream.storeRun(1, 9);
+  world.commandStore("fail=1");
+  EXPECT_TRUE(Joiner(receiver, durable).tells("new first:6 live:0!4003"));
+  ASSERT_TRUE(world.manager.waitFor(manager::DeleteDurable, 2));
+  EXPECT_EQ(position(), 5u);
+}
+
+TEST_F(Durable, ASilentManagerFailsTheCreationAndThePositionStands) {
+  const manager::Position stored{.sequence = 77};
+  world.manager.setPositions({"bank", "teller", ObjectName}, {stored});
+  ManagedReceiver receiver(&world.receivingHost(), world.manager.endpoint(), {}, 300);
+  world.manager.setSilent(true);
+  const int error = errorOfCreation(receiver, durable);
+  EXPECT_TRUE(error == TWBCM_ERR_REQUEST_FAILED || error == TWBCM_ERR_NO_ANSWER) << error;
+  world.manager.setSilent(false);
+  receiver.stop();
+  EXPECT_EQ(world.manager.positions(ObjectName), std::vector{stored});
+}
+
+TEST_F(Durable, TheExampleGoesOnFromItsPositionAfterAKill) {
+  Store store(world);
+  Transmitter transmitter(&world.sendingHost(), Multicast);
+  Outlet outlet(transmitter,
+                [](vyrTxTopicParameters& topic) { topic.is_late_join = 0, topic.tx_message_number = 1; });
+  const Arguments command{"env",
+                          "LD_LIBRARY_PATH=" KX_BUILD_DIRECTORY,
+                          KX_BUILD_DIRECTORY "/durable_subscriber",
+                          world.manager.endpoint().address,
+                          std::to_string(world.manager.endpoint().port),
+                          TopicName};
+  outlet.submit({"one", "two"});
+  ASSERT_TRUE(store.has(2));
+  {
+    Process subscriber(world.receivingHost(), command);
+    EXPECT_EQ(subscriber.readLine(), "1: one");
+    EXPECT_EQ(subscriber.readLine(), "2: two");
+    ASSERT_TRUE(eventually([&] {
+      return !world.manager.positions().empty() &&
+             world.manager.positions().begin()->second.at(0).sequence == 2;
+    }));
+    subscriber.kill();
+  }
+  outlet.submit("three");
+  ASSERT_TRUE(store.has(3));
+
+  Process subscriber(world.receivingHost(), command);
+  EXPECT_EQ(subscriber.readLine(), "3: three");
+  // The store may be quicker with a message than live reception, so it is not known which will be the first.
+  for (int number = 4;; ++number) {
+    outlet.submit("more");
+    const std::string line = subscriber.readLine().value();
+    if (line == std::to_string(number) + ": more") continue;
+    EXPECT_EQ(line, "live from message " + std::to_string(number));
+    EXPECT_EQ(subscriber.readLine(), std::to_string(number) + ": more");
+    break;
+  }
+  ::kill(subscriber.id(), SIGTERM);
+  EXPECT_EQ(subscriber.wait(), 0);
+}
+
+}  // namespace
+}  // namespace late_join
