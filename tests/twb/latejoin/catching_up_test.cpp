@@ -1,4 +1,5 @@
 // A receiver joins a real transmitter late, with the store's program between them.
+#include <algorithm>
 #include <list>
 
 #include "tests/twb/captured_log.h"
@@ -40,8 +41,7 @@ TEST_P(CatchingUp, EveryNumberComesOnceAndInOrder) {
   ASSERT_TRUE(store.has(one.stored * one.streams));
   for (Publisher& publisher : publishers) publisher.keepSending();
 
-  auto selector = initialised<vyrMsgSelector>(VYR_STRUCT_MSG_SELECTOR);
-  selector.selector = "odd = 1";
+  auto selector = selectorOf("odd = 1");
   ManagedReceiver receiver(&world.receivingHost(), world.manager.endpoint());
   Joiner joiner(
       receiver,

@@ -189,7 +189,7 @@ TEST_F(Durable, TheExampleGoesOnFromItsPositionAfterAKill) {
                           world.manager.endpoint().address,
                           std::to_string(world.manager.endpoint().port),
                           TopicName};
-  outlet.submit({"one", "two"});
+  for (const char* text : {"one", "two"}) outlet.submit(text);
   ASSERT_TRUE(store.has(2));
   {
     Process subscriber(world.receivingHost(), command);

@@ -61,7 +61,7 @@ TEST_F(LifeCycle, ACreationThatFailsGivesItsCodeAndLeavesNothingBehind) {
     EXPECT_EQ(errorOf(all(kind, [](auto& t) { t.mslj_pos_size = 1, t.ms_latejoin_position = nullptr; })),
               VYR_ERR_BAD_PARAMETER);
     // After the store was opened.
-    auto selector = initialised<vyrMsgSelector>(VYR_STRUCT_MSG_SELECTOR);
+    auto selector = selectorOf("not a selector");
     EXPECT_EQ(errorOf(all(kind, [&](auto& t) { t.msg_selector = &selector; })), VYR_ERR_BAD_PARAMETER);
     EXPECT_EQ(errorOf(kind), 0);
   }

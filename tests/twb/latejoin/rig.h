@@ -62,6 +62,13 @@ TopicChange all(Changes... changes) {
   return [=](vyrRxTopicParameters& topic) { (changes(topic), ...); };
 }
 
+inline vyrMsgSelector selectorOf(const char* text) {
+  vyrMsgSelector selector{};
+  selector.header = {VYR_API_VERSION, VYR_STRUCT_MARKER};
+  selector.selector = text;
+  return selector;
+}
+
 // 0, or the error with which the creation failed. A topic that was created is closed again.
 int errorOfCreation(Receiver& receiver, const TopicChange& change);
 

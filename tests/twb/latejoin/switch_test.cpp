@@ -63,8 +63,7 @@ TEST_P(SwitchBy, TheOldestHeldPacketsGiveWayToASlowStore) {
 }
 
 TEST_P(SwitchBy, StoredMessagesPassTheSelectorToo) {
-  auto selector = initialised<vyrMsgSelector>(VYR_STRUCT_MSG_SELECTOR);
-  selector.selector = "n <> 3 AND n <> 5 AND (n < 10 OR n > 12)";
+  auto selector = selectorOf("n <> 3 AND n <> 5 AND (n < 10 OR n > 12)");
   Joiner& topic = join(
       "", [&](vyrRxTopicParameters& t) { t.enable_msg_properties = 1, t.msg_selector = &selector; },
       GetParam());
@@ -214,8 +213,7 @@ TEST_F(Switch, AHeldPacketIsAcknowledgedOnlyWhenItHasBeenDelivered) {
 
 TEST_F(Switch, StoredHeadersMayBeGarbage) {
   Joiner& topic = join("", [](vyrRxTopicParameters& t) {
-    static auto selector = initialised<vyrMsgSelector>(VYR_STRUCT_MSG_SELECTOR);
-    selector.selector = "n = 1";
+    static auto selector = selectorOf("n = 1");
     t.filter_by_stream_mode = VYR_FILTER_BY_STREAM_ALL;
     t.msg_selector = &selector;
     t.on_message = [](const vyrMessage* message, void*) {
