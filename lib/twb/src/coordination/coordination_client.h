@@ -121,3 +121,12 @@ int twbCMNotifyTxDestRemoved(twbCMClient& client, const vyrTxTopic& topic, const
 int twbCMNotifyConfigStatChanged(twbCMClient& client, ConfigChange change, const vyrTxTopic* topic = nullptr);
 
 }  // namespace kx::twb::tx
+
+// ---- For a tier ----
+
+namespace kx::twb::cm {
+
+struct twbCMClientHandle;
+int twbCMClientGiveUpLeadership(const twbCMClientHandle* handle, int* error);
+
+}  // namespace kx::twb::cm

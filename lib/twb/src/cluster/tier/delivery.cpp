@@ -1,6 +1,7 @@
 #include "lib/twb/src/cluster/tier/delivery.h"
 
-#include <algorithm>
+#include <cstdlib>
+#include <utility>
 
 #include "lib/twb/src/cluster/tier/acknowledgements.h"
 #include "lib/twb/src/cluster/tier/handles.h"
@@ -131,10 +132,21 @@ void dropPacket(vyrPacket& packet) {
   vyrRxReturnPacket(&packet, nullptr);
 }
 
-void dropPendingPackets(PaxtReceiver& topic, const TierHold&) {
-  if (!topic.pending) return;
+std::int64_t dropPendingPackets(PaxtTier& tier, const TierHold&, PaxtReceiver& topic) {
+  if (!topic.pending) return 0;
   const std::lock_guard hold(topic.pending->lock);
-  while (!topic.pending->packets.empty()) dropPacket(*topic.pending->packets.pop());
+  std::int64_t messages = 0;
+  while (!topic.pending->packets.empty()) {
+    vyrPacket* packet = topic.pending->packets.pop();
+    messages += packet->msg_count;
+    if (topic.topicIndex >= intraTierTopics)
+      dropPacket(*packet);
+    else if ((packet->flags & VYR_PACKET_POOLED) != 0)
+      bpool_put(*tier.intraTierPool, packet);
+    else
+      std::free(packet);
+  }
+  return messages;
 }
 
 std::uint32_t pendingCount(const PaxtReceiver& topic, const TierHold&) {

@@ -33,7 +33,8 @@ void deliverRange(PaxtReceiver& topic, vyrPacket& packet, const DeliveryRange& r
 // ---- Packets that will not be delivered. They go back to the receiver and acknowledge nothing ----
 
 void dropPacket(vyrPacket& packet);
-void dropPendingPackets(PaxtReceiver& topic, const TierHold&);
+// Gives the number of their messages. Those of an intra-tier topic go back to the tier.
+std::int64_t dropPendingPackets(PaxtTier& tier, const TierHold&, PaxtReceiver& topic);
 
 std::uint32_t pendingCount(const PaxtReceiver& topic, const TierHold&);
 

@@ -93,7 +93,7 @@ bool paxt_remove_tier_topic_r(const Closing& closing) {
   const bool removed = closing.persist([&] {
     const std::lock_guard hold(processor.lock);
     if (!loopsAtFirst) loopsAtFirst = processor.loops;
-    if (!processor.busy) dropPendingPackets(topic, closing.hold);
+    if (!processor.busy) dropPendingPackets(tier, closing.hold, topic);
     return !processor.busy;
   });
   if (removed) {

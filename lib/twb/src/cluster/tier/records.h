@@ -315,7 +315,7 @@ struct TopicIdEntry {
   std::int32_t receiverIndex = -1;
   bool has_filter = false;
   bool hasLossCallback = false;
-  std::string name;
+  std::string name{};
 
   bool inUse() const { return topicId < mostTopics; }
 };
@@ -336,10 +336,10 @@ struct LeaderState {
 };
 
 struct OrderNumbers {
-  SequenceNumber message;
-  SequenceNumber lastAck;
-  SequenceNumber lastAckWithLeaderState;
-  SequenceNumber lastConfirmed, lastConfirmedAndSent;
+  SequenceNumber message{};
+  SequenceNumber lastAck{};
+  SequenceNumber lastAckWithLeaderState{};
+  SequenceNumber lastConfirmed{}, lastConfirmedAndSent{};
   std::uint32_t delayedAcks = 0;
 };
 

@@ -132,7 +132,7 @@ void dropInactiveStreams(const PaxtTier& tier, PaxtReceiver& topic) {
 // A new source numbers its messages from the start.
 void restart(const StreamChange& change) {
   PaxtReceiver& topic = change.topic;
-  dropPendingPackets(topic, change.hold);
+  dropPendingPackets(change.tier, change.hold, topic);
   int error = 0;
   if (const int result = vyr_RxSetMsgSqn(&topic.handle, firstMessageId, &error); result != VYR_SUCCESS)
     vyr_log(change.tier.logger, says::nextMessageNotSet, topic.topicId.load(), topic.name,

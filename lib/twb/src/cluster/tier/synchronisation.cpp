@@ -1,7 +1,6 @@
 #include "lib/twb/src/cluster/tier/synchronisation.h"
 
-#include <cstdlib>
-
+#include "lib/twb/src/cluster/tier/delivery.h"
 #include "lib/twb/src/cluster/tier/handles.h"
 #include "lib/twb/src/cluster/tier/leadership.h"
 #include "lib/twb/src/cluster/tier/member_messages.h"
@@ -122,19 +121,8 @@ void reportFirstMessages(PaxtTier& tier, TierHold& hold) {
 
 // ---- Falling out of step ----
 
-void paxt_clean_internal_topic_r(PaxtTier& tier, PaxtReceiver& topic) {
-  std::int64_t dropped = 0;
-  if (topic.pending) {
-    const std::lock_guard hold(topic.pending->lock);
-    while (!topic.pending->packets.empty()) {
-      vyrPacket* packet = topic.pending->packets.pop();
-      dropped += packet->msg_count;
-      if ((packet->flags & VYR_PACKET_POOLED) != 0)
-        bpool_put(*tier.intraTierPool, packet);
-      else
-        std::free(packet);
-    }
-  }
+void paxt_clean_internal_topic_r(PaxtTier& tier, const TierHold& hold, PaxtReceiver& topic) {
+  const std::int64_t dropped = dropPendingPackets(tier, hold, topic);
   logStep(tier, says::intraTierMessagesDropped, dropped, topic.topicId.load(), topic.name, topic.firstId,
           topic.lastId);
   topic.firstId = topic.lastId = 0;
@@ -227,7 +215,7 @@ std::uint64_t paxt_start_sync_member(std::uint64_t, std::uint64_t, void* argumen
 
 void paxt_unsync_member(PaxtTier& tier, TierHold& hold, SyncFailure reason, AfterFailure after) {
   for (const auto& topic : std::span(tier.receivers).first(intraTierTopics))
-    if (topic) paxt_clean_internal_topic_r(tier, *topic);
+    if (topic) paxt_clean_internal_topic_r(tier, hold, *topic);
   tier.sync.startedAt = 0;
 
   switch (tier.ownStatus()) {
