@@ -226,7 +226,7 @@ TEST(FastControlChannel, SubmitsAgainWhatIsTooLargeToGoWithoutWaiting) {
 }
 
 TEST(FastControlChannel, WaitsForTheOtherSynchronisedMembers) {
-  ControlTopic control([](vyrTxTopicParameters& p) { p.feedback_mode = VYR_FEEDBACK_ACK; });
+  ControlTopic control([](vyrTxTopicParameters& p) { p.feedback_mode = VYR_FEEDBACK_WAIT1_ACK; });
   TierHost host(asLeader, [&](PaxtTier& tier) {
     tier.control.fastChannel = FastControlChannel{.topic = control.outlet.handle};
     tier.members.push_back({.status = MemberStatus::acknowledging});
