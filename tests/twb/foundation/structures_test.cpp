@@ -19,7 +19,6 @@ TEST(Structures, ARefusedOneStaysAsItWas) {
       {{VYR_STRUCT_TX_CONFIG, 0}, VYR_OLDEST_API_VERSION - 1, VYR_ERR_API_VERSION},
       {{VYR_STRUCT_TX_DESTINATION}, VYR_OLDEST_API_VERSION, VYR_ERR_API_VERSION},
       {{-1, 0, 27}, VYR_API_VERSION, VYR_ERR_BAD_PARAMETER},
-      {{22, 23, 24}, VYR_API_VERSION, VYR_ERR_BAD_PARAMETER},  // not built yet
   };
   for (const auto& [types, version, expected] : cases) {
     for (const int type : types) {
@@ -34,7 +33,7 @@ TEST(Structures, ARefusedOneStaysAsItWas) {
 }
 
 TEST(Structures, AFilledOneHasItsHeaderAtItsOwnPlace) {
-  for (const int type : {1, 2, 3, 4, 5, 6, 7, 9, 10, 14, 20, 21}) {
+  for (const int type : {1, 2, 3, 4, 5, 6, 7, 9, 10, 14, 20, 21, 22, 23, 24}) {
     Memory memory = untouched;
     ASSERT_EQ(vyrInitStructure(type, memory.data(), 2500, nullptr), VYR_SUCCESS) << type;
     vyrStructHeader header;

@@ -22,11 +22,6 @@ bool sameGroup(const Destination& a, const Destination& b) {
   return a.address.group == b.address.group && a.address.dataPort == b.address.dataPort;
 }
 
-bool sameDestination(const Destination& a, const Destination& b) {
-  if (a.region != nullptr && b.region != nullptr) return SHM_name(*a.region) == SHM_name(*b.region);
-  return a.region == b.region && a.interface == b.interface && sameGroup(a, b);
-}
-
 void markSharedGroups(const std::vector<DestinationPtr>& list, Destination& added) {
   for (const DestinationPtr& other : list)
     if (added.multicast && other->interface != added.interface && sameGroup(*other, added))
@@ -38,7 +33,7 @@ void logAddition(vyrTxTopic& topic, const Destination& added) {
   vyr_log(topic.logger(), says::destinationAdded, given.dest_address, added.addressText,
           added.address.dataPort, given.dest_repair_port, added.id,
           topic.instance.interfaces[added.interface].text, given.primary_if_id, "none", given.enable_standby,
-          given.probe_timeout_milli, given.use_shared_memory, topic.partition != nullptr ? "LB " : "",
+          given.probe_timeout_milli, given.use_shared_memory, topic.parent != nullptr ? "LB " : "",
           topic.streamIdText);
 }
 
@@ -149,6 +144,11 @@ bool probeIsDue(const Heartbeat& heartbeat, Destination& destination, std::uint6
 }
 
 }  // namespace
+
+bool sameDestination(const Destination& a, const Destination& b) {
+  if (a.region != nullptr && b.region != nullptr) return SHM_name(*a.region) == SHM_name(*b.region);
+  return a.region == b.region && a.interface == b.interface && sameGroup(a, b);
+}
 
 void linkDestination(Destinations& destinations, const DestinationPtr& destination) {
   destinations.list.push_back(destination);

@@ -81,6 +81,7 @@ struct Destinations {
 
 // Checks and resolves a destination. `ipVersion` 0 lets the address decide. Null, with the reason logged.
 DestinationPtr build_dest_T(vyrTxTopic& topic, const vyrTxDestination& given, int ipVersion, int* error);
+bool sameDestination(const Destination& a, const Destination& b);
 // Under the destination lock.
 void linkDestination(Destinations& destinations, const DestinationPtr& destination);
 

@@ -39,7 +39,7 @@ bool stopThreads(VyrTxInstance& instance) {
 bool stopBalancer(VyrTxInstance& instance) {
   VyrLoadBalancer* balancer = instance.loadBalancer;
   if (balancer == nullptr) return true;
-  const int result = vyrLBStop(*balancer);
+  const int result = vyrLBStop(*balancer, instance.settings.ThreadTerminationTimeoutMilli);
   vyr_log(instance.logger(), result == VYR_SUCCESS ? says::balancerStopped : says::balancerNotStopped,
           instance.number, result);
   return result != VYR_BUSY;
@@ -65,11 +65,6 @@ void closeStreamIdFile(VyrTxInstance& instance) {
 // The record itself goes with its last holder, who may be a submitter on its way out.
 void free_transmitter_memory(VyrTxInstance& instance) {
   const OperationTrace trace(traceFreeMemory, "free_transmitter_memory");
-  forEachTopic(instance, [](vyrTxTopic& topic) {
-    if (topic.balanced == nullptr) return;
-    vyrLBOnTopicRemoved(*topic.balanced);
-    vyrlb_topic_wakeup(*topic.balanced);
-  });
   if (VyrLoadBalancer* balancer = instance.loadBalancer.exchange(nullptr)) vyrLBDestroy(*balancer);
   if (instance.bucket != nullptr) vyr_log(instance.logger(), says::bucketDestroyed, instance.number);
   instance.log.removeConfigurations();

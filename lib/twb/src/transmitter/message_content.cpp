@@ -173,7 +173,7 @@ std::int64_t msg_props_size(const vyrMessageProperty* properties, std::int32_t c
 
 int measureContent(const vyrTxTopic& topic, MessageContent& content) {
   // What the load balancer submits has its tag and properties already.
-  if (topic.partition == nullptr) {
+  if (topic.parent == nullptr) {
     if (const int error = measureTag(topic, content)) return error;
     if (topic.given().enable_msg_properties != 0) {
       const vyrTxMessage* message = content.message;

@@ -159,8 +159,8 @@ int vyrTxResetTopicStatistics(const vyrTxTopicHandle* topic, int* error) {
     const HeldTopic held = topicOfOperation(topic, error);
     if (held.topic == nullptr) return VYR_FAILURE;
     reset_tx_topic_stats(*held.topic);
-    if (VyrLBTopic* balanced = held.topic->balanced)
-      vyrlb_partitions_apply(*balanced, PartitionOperation::resetStatistics, nullptr);
+    if (held.topic->balanced != nullptr)
+      vyrlb_partitions_apply(*held.topic->balanced, PartitionOperation::resetStatistics, {}, nullptr);
     return succeed(error);
   });
 }
@@ -179,7 +179,8 @@ int vyrTxSetLatencyMonitoringParams(const vyrTxTopicHandle* topic, const vyrLate
     const auto before = std::exchange(record.latency.parameters, *mon_params);
     const int result =
         record.balanced != nullptr
-            ? vyrlb_partitions_apply(*record.balanced, PartitionOperation::setLatencyMonitoring, error)
+            ? vyrlb_partitions_apply(*record.balanced, PartitionOperation::setLatencyMonitoring,
+                                     {.monitoring = mon_params}, error)
             : set_tx_topic_latency_mon(record, *mon_params, error);
     if (result != VYR_SUCCESS) {
       record.latency.parameters = before;

@@ -86,8 +86,6 @@ bool serveAcknowledgement(vyrTxTopic& topic, const Feedback& ack, std::uint64_t 
   ++topic.counters.acks;
   if (!topic.acknowledged() || !takeAcknowledgement(topic, ack, now)) return false;
   schedule_tx_topic_fireout(topic);
-  if (topic.partition != nullptr)
-    vyrLBProcessAck(*topic.partition, topic.acks.next.load() - 1, topic.instance.usesTcp());
   return true;
 }
 
@@ -148,7 +146,10 @@ void serveArrival(VyrTxInstance& instance, const Arrival& arrival, RepairThread&
   if (!topic->isServed()) return;
   ++thread.served;
   DueEvents events;
+  const SequenceNumber before = topic->acks.next;
   serveFeedback(*topic, feedback, arrival, events);
+  if (const SequenceNumber next = topic->acks.next; topic->partition != nullptr && next != before)
+    vyrLBProcessAck(*topic->partition, next - 1);
   raiseEvents(*topic, events);
 }
 

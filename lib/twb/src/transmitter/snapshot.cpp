@@ -59,7 +59,7 @@ void printModes(const VyrLogRecord& record, vyrTxTopic& topic) {
                  std::ranges::count_if(topic.destinations.list, &Destination::isActive));
   }
   if (topic.given().is_late_join != 0) vyr_log_text(record, ", Late-Join: {0}", topic.firstSequence);
-  if (topic.partition != nullptr) vyr_log_text(record, ", LB");
+  if (topic.parent != nullptr) vyr_log_text(record, ", LB");
   if (topic.destinations.congested()) vyr_log_text(record, ", tcp_blocked!");
   vyr_log_text(record, " \n");
 }

@@ -272,7 +272,7 @@ int vyr_TxGetLatencyInfo(const vyrTxTopicHandle* handle, vyrTxLatencyInfo* info,
   if (held.topic == nullptr || !isGiven(info, "latency_info", "vyrTxGetLatencyInfo", *held.instance, error))
     return VYR_FAILURE;
   vyrTxTopic& topic = *held.topic;
-  if (topic.balanced != nullptr) return vyrLBGetLatencyInfo(*topic.balanced, *info, error);
+  if (topic.balanced != nullptr) return vyrLBGetLatencyReport(*topic.balanced, *info, error);
   if (topic.latency.level == 0) {
     vyr_log(topic.logger(), says::latencyNotMonitored, topic.name, topic.streamIdText);
     return fail(error, VYR_ERR_BAD_PARAMETER);

@@ -29,17 +29,18 @@ bool takeTopicLock(vyrTxTopic& topic, std::unique_lock<std::mutex>& hold, bool m
 
 int submitToBalancer(vyrTxTopic& topic, const PackRequest& request, vyrTxMessage* message) {
   const MessageContent& content = request.content;
-  const WritableBytes room =
+  VyrLBMessage* const room =
       vyrLBAllocMessage(*topic.balanced, static_cast<std::size_t>(content.size()), request.mayWait);
-  if (room.empty()) {
+  if (room == nullptr) {
     vyr_log(topic.logger(), says::balancerWithoutMemory, topic.streamIdText, content.size());
     return request.mayWait ? VYR_ERR_MEMORY : VYR_ERR_WOULD_BLOCK;
   }
-  PacketWriter out(room);
+  PacketWriter out(contentOf(*room));
   writeContentHead(out, content);
   MessageData(content.data).copyTo(out, content.data.size());
   int error = 0;
-  return vyrLBSubmitMessage(*topic.balanced, room, message, &error) == VYR_SUCCESS ? 0 : error;
+  return vyrLBSubmitMessage(*topic.balanced, *room, message, request.mayWait, &error) == VYR_SUCCESS ? 0
+                                                                                                     : error;
 }
 
 int submitUnderLock(vyrTxTopic& topic, const PackRequest& request, vyrTxMessage* message) {
@@ -119,12 +120,11 @@ int vyrTxSubmitMsg_body(const vyrTxTopicHandle* handle, const void* data, std::i
 
 }  // namespace
 
-int submit_to_stream(vyrTxTopic& topic, MessageData data, Bytes order, vyrTxMessage* message, int* error) {
-  OperationTrace trace(traceSubmitToStream);
+int submitNotingEvents(vyrTxTopic& topic, MessageData data, Bytes order, vyrTxMessage* message,
+                       DueEvents& events) {
   MessageContent content{message, data, order};
-  if (const int code = measureContent(topic, content)) return trace.result(fail(error, code));
+  if (const int code = measureContent(topic, content)) return code;
 
-  DueEvents events;
   PackRequest request{content, events};
   if (message != nullptr) {
     request.fastAck = message->fast_ack != 0;
@@ -134,6 +134,13 @@ int submit_to_stream(vyrTxTopic& topic, MessageData data, Bytes order, vyrTxMess
   const int code = submitUnderLock(topic, request, message);
   // A backup is in no hurry: its batch waits for the periodic kick.
   if (topic.packer.openMessages > 0 && !topic.holdsBatches() && !topic.isBackup()) scheduleForData(topic);
+  return code;
+}
+
+int submit_to_stream(vyrTxTopic& topic, MessageData data, Bytes order, vyrTxMessage* message, int* error) {
+  OperationTrace trace(traceSubmitToStream);
+  DueEvents events;
+  const int code = submitNotingEvents(topic, data, order, message, events);
   raiseEvents(topic, events);
   return trace.result(code == 0 ? VYR_SUCCESS : fail(error, code));
 }

@@ -82,6 +82,7 @@ void markClosed(vyrTxTopic& topic) {
     counters.ofClosedTopics = counters.ofClosedTopics + topic.counters.totals();
   }
   notifySubmitter(topic.pending);
+  if (topic.balanced != nullptr) vyrlb_topic_wakeup(*topic.balanced);
   const std::lock_guard hold(topic.destinations.lock);
   for (const DestinationPtr& destination : topic.destinations.list) closeDestination(*destination);
 }

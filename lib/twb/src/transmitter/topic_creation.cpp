@@ -26,7 +26,7 @@ constexpr std::int32_t smallestAckWindow = 500;
 struct Creation {
   VyrTxInstance& instance;
   vyrTxTopicParameters parameters;
-  VyrLBDestination* partition;
+  const BalancerLink* link;
   std::int32_t slot = -1;
   std::uint16_t sourcePort = 0;
   std::shared_ptr<twbCMTopicMap> map{};
@@ -217,7 +217,10 @@ int create_topic_T(Creation& creation) {
   vyrTxTopic& topic = *creation.topic;
   topic.slot = creation.slot;
   topic.sourcePort = creation.sourcePort;
-  topic.partition = creation.partition;
+  if (const BalancerLink* link = creation.link) {
+    topic.parent = link->parent;
+    topic.partition = link->destination;
+  }
   topic.map = creation.map;
   copyTopicParameters(creation.parameters, topic.parameters);
   setNames(topic);
@@ -235,7 +238,7 @@ int createBalancedTopic(Creation& creation) {
   int error = 0;
   if (instance.loadBalancer == nullptr) instance.loadBalancer = vyrLBInit(instance, &error);
   if (VyrLoadBalancer* balancer = instance.loadBalancer)
-    creation.topic->balanced = vyrLBCreateTopic(*balancer, creation.parameters, *creation.topic, &error);
+    vyrLBCreateTopic(*balancer, creation.parameters, *creation.topic, &error);
   return creation.topic->balanced != nullptr ? 0 : error;
 }
 
@@ -243,7 +246,7 @@ int addFirstDestinations(Creation& creation) {
   vyrTxTopic& topic = *creation.topic;
   int error = 0;
   if (const vyrTxDestination* given = topic.given().destination_info;
-      given != nullptr && topic.partition != nullptr)
+      given != nullptr && topic.parent != nullptr)
     update_mbu_dest(topic, *given, &error, "vyrTxCreateTopic", ChangeKind::add);
   for (const DestinationPtr& destination : topic.destinations.list)
     if (destination->tcp) tcpEstConn(topic, *destination);
@@ -332,7 +335,7 @@ int addMappedDestination(vyrTxTopic& topic, std::size_t index) {
 }  // namespace
 
 int vyrT_Create_Topic(std::int32_t instanceNumber, const vyrTxTopicParameters* parameters,
-                      vyrTxTopicHandle& handle, VyrLBDestination* partition, int* error) {
+                      vyrTxTopicHandle& handle, const BalancerLink* link, int* error) {
   OperationTrace trace(traceCreateTopic, "vyrT_Create_Topic");
   if (instanceNumber < 0 || instanceNumber > mostInstances)
     return trace.result(fail(error, VYR_ERR_INSTANCE_INVALID));
@@ -341,7 +344,7 @@ int vyrT_Create_Topic(std::int32_t instanceNumber, const vyrTxTopicParameters* p
   const std::shared_ptr<VyrTxInstance> instance = findInstance(instanceNumber);
   if (instance == nullptr || !instance->running()) return trace.result(fail(error, VYR_ERR_INSTANCE_CLOSED));
 
-  Creation creation{*instance, inCurrentLayout(parameters), partition};
+  Creation creation{*instance, inCurrentLayout(parameters), link};
   for (const auto step : {findSlot, resolveMap, checkParameters, tx_alloc_source_port, create_topic_T,
                           createBalancedTopic, addFirstDestinations, enterInTable})
     if (const int code = step(creation)) return trace.result(fail(error, code));

@@ -1,15 +1,11 @@
-// The door through which the transmitter reaches the load balancer.
+// The door through which the transmitter reaches the load balancer. Results of type int are 0 or -1.
 #pragma once
 
+#include <memory>
 #include <span>
 
+#include "lib/twb/include/vyr_transmitter.h"
 #include "lib/twb/src/foundation/operation.h"
-
-struct vyrTxTopicParameters;
-struct vyrTxDestination;
-struct vyrTxMessage;
-struct vyrTxTopicStatistics;
-struct vyrTxLatencyInfo;
 
 namespace kx::twb::tx {
 
@@ -18,58 +14,77 @@ struct vyrTxTopic;
 struct VyrLoadBalancer;
 struct VyrLBTopic;
 struct VyrLBDestination;
+struct VyrLBMessage;
 
-inline int vyrLBInitStructure(int /*type*/, void* /*structure*/, int /*version*/, int* error) {
-  return fail(error, VYR_ERR_BAD_PARAMETER);
-}
+int vyrLBInitStructure(int type, void* structure, int version, int* error);
+// Logs what it refuses, and prints lb_params into the record.
+bool vyrLBCheckTopicParams(const vyrTxTopicParameters& parameters, Logger logger, const VyrLogRecord& record);
 
-enum class PartitionOperation { resetStatistics = 4, setLatencyMonitoring = 5 };
+// ---- The module ----
 
-inline bool vyrLBCheckTopicParams(const vyrTxTopicParameters&, Logger, const VyrLogRecord&) {
-  return false;
-}
+VyrLoadBalancer* vyrLBInit(VyrTxInstance& instance, int* error);
+// 0, or VYR_BUSY when its thread has not ended in time.
+int vyrLBStop(VyrLoadBalancer& balancer, std::int32_t timeoutMilli);
+// After its own thread and those of the instance have ended.
+void vyrLBDestroy(VyrLoadBalancer& balancer);
+void vyrLBWakeThread(VyrLoadBalancer& balancer);
 
-inline VyrLoadBalancer* vyrLBInit(VyrTxInstance&, int* error) {
-  setError(error, VYR_ERR_BAD_PARAMETER);
-  return nullptr;
-}
-// 0, -1, or VYR_BUSY while its thread runs.
-inline int vyrLBStop(VyrLoadBalancer&) {
-  return VYR_FAILURE;
-}
-inline void vyrLBDestroy(VyrLoadBalancer&) {}
-inline void vyrLBWakeThread(VyrLoadBalancer&) {}
-inline void vyrLBPrintCounters(VyrLoadBalancer&, const VyrLogRecord&) {}
+// ---- Topics, under the transmitter API mutex ----
 
-inline VyrLBTopic* vyrLBCreateTopic(VyrLoadBalancer&, const vyrTxTopicParameters&, vyrTxTopic&, int* error) {
-  setError(error, VYR_ERR_BAD_PARAMETER);
-  return nullptr;
-}
-inline int vyrLBAddDestination(VyrLBTopic&, const vyrTxDestination&, int* error) {
-  return fail(error, VYR_ERR_BAD_PARAMETER);
-}
-inline int vyrlb_partitions_apply(VyrLBTopic&, PartitionOperation, int* error) {
-  return fail(error, VYR_ERR_BAD_PARAMETER);
-}
-inline void vyrlb_topic_wakeup(VyrLBTopic&) {}
-inline void vyrLBOnTopicRemoved(VyrLBTopic&) {}
-inline void vyrLBCloseTopic(VyrLBTopic&) {}
+// The parameters have passed their check. Sets the stream's `balanced`.
+int vyrLBCreateTopic(VyrLoadBalancer& balancer, const vyrTxTopicParameters& parameters, vyrTxTopic& stream,
+                     int* error);
+int vyrLBAddDestination(VyrLBTopic& topic, const vyrTxDestination& destination, int* error);
+// A submitter that waits gives up.
+void vyrLBOnTopicRemoved(VyrLBTopic& topic);
+// What was not sent is dropped. The thread does the rest.
+void vyrLBCloseTopic(VyrLBTopic& topic);
+// Makes those who wait look whether they must give up. Needs no API mutex.
+void vyrlb_topic_wakeup(VyrLBTopic& topic);
 
-// Room for a message's content; empty when there is none.
-inline std::span<std::uint8_t> vyrLBAllocMessage(VyrLBTopic&, std::size_t /*size*/, bool /*wait*/) {
-  return {};
-}
-inline int vyrLBSubmitMessage(VyrLBTopic&, std::span<std::uint8_t> /*content*/, vyrTxMessage*, int* error) {
-  return fail(error, VYR_ERR_BAD_PARAMETER);
-}
+// ---- Messages, under the lock of the transmitter's topic ----
 
-inline void vyrLBProcessAck(VyrLBDestination&, SequenceNumber /*last*/, bool /*instanceUsesTcp*/) {}
-inline void vyrLBOnDestinationClosed(VyrLBDestination&) {}
+// Null when there is no room. The caller fills the content in and submits the message.
+VyrLBMessage* vyrLBAllocMessage(VyrLBTopic& topic, std::size_t length, bool mayWait);
+std::span<std::uint8_t> contentOf(VyrLBMessage& message);
+// Takes the message over, also when it fails. `given` may be null.
+int vyrLBSubmitMessage(VyrLBTopic& topic, VyrLBMessage& message, vyrTxMessage* given, bool mayWait,
+                       int* error);
 
-inline void vyrLBGetTopicStatistics(VyrLBTopic&, vyrTxTopicStatistics&) {}
-inline int vyrLBGetLatencyInfo(VyrLBTopic&, vyrTxLatencyInfo&, int* error) {
-  return fail(error, VYR_ERR_BAD_PARAMETER);
-}
-inline void vyrLBOnSnapshot(VyrLBTopic&, const VyrLogRecord&) {}
+// ---- From the topics of the destinations, with none of their locks held ----
+
+void vyrLBProcessAck(VyrLBDestination& destination, SequenceNumber last);
+void vyrLBOnDestinationClosed(VyrLBDestination& destination);
+
+// ---- All inner topics at once, under the transmitter API mutex ----
+
+enum class PartitionOperation {
+  send = 1,
+  changeParameters,
+  addStatistics,
+  resetStatistics,
+  setLatencyMonitoring,
+  mergeLatency,
+};
+
+// Each operation reads its own.
+struct PartitionArguments {
+  const vyrTxTopicParameters* changes = nullptr;
+  vyrTxTopicStatistics* statistics = nullptr;
+  const vyrLatencyMonParams* monitoring = nullptr;
+  vyrTxLatencyInfo* latency = nullptr;
+  VyrLatencyReport* scratch = nullptr;  // has as many buckets as the largest report of `latency`
+};
+
+// Goes on after a failure.
+int vyrlb_partitions_apply(VyrLBTopic& topic, PartitionOperation operation,
+                           const PartitionArguments& arguments, int* error);
+void vyrLBGetTopicStatistics(VyrLBTopic& topic, vyrTxTopicStatistics& report);
+int vyrLBGetLatencyReport(VyrLBTopic& topic, vyrTxLatencyInfo& info, int* error);
+
+// ---- The snapshot report ----
+
+void vyrLBPrintCounters(VyrLoadBalancer& balancer, const VyrLogRecord& record);
+void vyrLBOnSnapshot(VyrLBTopic& topic, const VyrLogRecord& record);
 
 }  // namespace kx::twb::tx
