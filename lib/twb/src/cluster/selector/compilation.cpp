@@ -51,12 +51,13 @@ bool msgsel_add_element(Compilation& compilation) {
 bool msgsel_compile(Compilation& compilation) {
   if (!splitIntoTokens(compilation)) return false;
   const std::vector<SelectorElement>& elements = compilation.selector.elements;
+  std::vector<SelectorLevel>& levels = compilation.selector.levels;
   const char* const text = compilation.given.selector;
   int depth = 0;
   while (!compilation.atEnd()) {
     if (!msgsel_add_element(compilation)) return false;
     if (compilation.atEnd() && !endsWithTerm(elements)) return compilation.refuse(unexpectedEnd, text);
-    if (elements.back().kind == Kind::open) ++depth;
+    if (elements.back().kind == Kind::open && ++depth == std::ssize(levels)) levels.emplace_back();
     if (elements.back().kind == Kind::close && --depth < 0) break;
   }
   return depth == 0 || compilation.refuse(unbalanced, text);

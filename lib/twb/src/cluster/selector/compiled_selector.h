@@ -1,7 +1,6 @@
 // What a selector text is compiled to: its predicates, connectives and parentheses in the order of the text.
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <memory_resource>
 #include <span>
@@ -12,8 +11,6 @@
 #include "lib/twb/include/vyr_transmitter.h"
 
 namespace kx::twb::rx {
-
-inline constexpr std::size_t mostSelectorTokens = 1024;
 
 // By its identifier, unless that is 0.
 struct PropertyReference {
@@ -78,7 +75,7 @@ struct SelectorInfoRec {
 
   std::pmr::monotonic_buffer_resource arena;  // holds the texts and lists that the elements point to
   std::vector<SelectorElement> elements;      // their parentheses are balanced
-  std::array<SelectorLevel, mostSelectorTokens> levels;
+  std::vector<SelectorLevel> levels{1};       // one more than they go deep
 };
 
 }  // namespace kx::twb::rx

@@ -7,6 +7,7 @@ namespace kx::twb::rx {
 namespace {
 
 constexpr std::size_t longestToken = 1024;
+constexpr std::size_t mostTokens = 1024;
 
 enum class Within { nothing, word, string, operation, list, stringOfList };
 
@@ -43,7 +44,7 @@ bool endToken(Scanner& scanner) {
   Compilation& compilation = scanner.compilation;
   scanner.within = Within::nothing;
   if (scanner.token.empty()) return true;
-  if (compilation.tokens.size() == mostSelectorTokens)
+  if (compilation.tokens.size() == mostTokens)
     return compilation.refuse("%s:%d: no more place for selector elements: %d\n",
                               static_cast<int>(compilation.tokens.size()));
   compilation.tokens.push_back(msgsel_copy_substring(compilation.selector, scanner.token));
