@@ -23,8 +23,9 @@ void addDestination(const Flow& flow) {
   {
     const kx::twb::ApiHold hold = kx::twb::vyr_tx_api_lock();
     tx::vyrTxTopic& topic = *tx::holdTopic(flow.topic).topic;
-    require((topic.balanced ? tx::vyrLBAddDestination(*topic.balanced, destination, nullptr)
-                            : tx::update_mbu_dest(topic, destination, nullptr, "bench", tx::ChangeKind::add)) == 0,
+    require((topic.balanced
+                 ? tx::vyrLBAddDestination(*topic.balanced, destination, nullptr)
+                 : tx::update_mbu_dest(topic, destination, nullptr, "bench", tx::ChangeKind::add)) == 0,
             "adding a destination");
   }
   require(eventually([&] { return activations > before; }), "the probe");

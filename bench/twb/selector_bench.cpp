@@ -7,8 +7,8 @@ using namespace bench;
 namespace {
 
 bool measure() {
-  const vyrMessageProperty properties[] = {selecting::number("quantity", 40), selecting::text("city", "Lisbon"),
-                                           selecting::real("price", 99.5)};
+  const vyrMessageProperty properties[] = {selecting::number("quantity", 40),
+                                           selecting::text("city", "Lisbon"), selecting::real("price", 99.5)};
   vyrMsgSelector selector{};
   selector.selector = "quantity > 10 AND city LIKE 'L%bo_'";
   auto sending = initialised<vyrTxTopicParameters>(VYR_STRUCT_TX_TOPIC_PARAMETERS);

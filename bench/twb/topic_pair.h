@@ -47,7 +47,8 @@ struct Ends {
     receiving.UdpPortsLength = 1;
     receiving.AncillaryParams = askAgainSoon;
     receiving.Nparams = std::size(askAgainSoon);
-    network[1].run([&] { require(vyrRxInit(&receiver, &receiving, nullptr, nullptr, nullptr) == 0, "vyrRxInit"); });
+    network[1].run(
+        [&] { require(vyrRxInit(&receiver, &receiving, nullptr, nullptr, nullptr) == 0, "vyrRxInit"); });
 
     auto sending = initialised<vyrTConfig>(VYR_STRUCT_TX_CONFIG);
     sending.DataPort = Port;
@@ -98,7 +99,8 @@ class Flow {
         require(vyrTxSubmitMessage(&topic, &message, nullptr) == 0, "vyrTxSubmitMessage");
       }
     }
-    const double rate = static_cast<double>(delivered_ - before) / std::chrono::duration<double>(Clock::now() - start).count();
+    const double rate = static_cast<double>(delivered_ - before) /
+                        std::chrono::duration<double>(Clock::now() - start).count();
     require(eventually([&] { return delivered_ == submitted_; }) && inOrder_, "the delivery");
     return rate;
   }
@@ -131,8 +133,8 @@ inline bool compare(const char* row, Flow& measured, Flow& yardstick, double mus
   std::ranges::sort(ours);
   std::ranges::sort(others);
   const double ratio = ours[Runs / 2] / others[Runs / 2];
-  std::printf("%-34s %9.0f messages a second, against %9.0f  ratio %5.3f (must: at least %g, goal %g)%s\n", row,
-              ours[Runs / 2], others[Runs / 2], ratio, must, goal, ratio >= must ? "" : "  MISSED");
+  std::printf("%-34s %9.0f messages a second, against %9.0f  ratio %5.3f (must: at least %g, goal %g)%s\n",
+              row, ours[Runs / 2], others[Runs / 2], ratio, must, goal, ratio >= must ? "" : "  MISSED");
   std::fflush(stdout);
   return ratio >= must;
 }
