@@ -270,7 +270,8 @@ double messagesASecond(auto& side, std::size_t size) {
     ++progress.sent;
   }
   progress.awaitLeadBelow(1);
-  return static_cast<double>(progress.sent - before) / std::chrono::duration<double>(Clock::now() - start).count();
+  return static_cast<double>(progress.sent - before) /
+         std::chrono::duration<double>(Clock::now() - start).count();
 }
 
 double ping(auto& side) {
@@ -304,19 +305,24 @@ double compare(const char* title, const char* unit, Verbs& verbs, Library& libra
     ofLibrary.push_back(measure(library));
     ratios.push_back(ofVerbs.back() / ofLibrary.back());
   }
-  std::printf("%-22s verbs %9.0f, library %9.0f %-12s", title, bench::median(ofVerbs), bench::median(ofLibrary), unit);
+  std::printf("%-22s verbs %9.0f, library %9.0f %-12s", title, bench::median(ofVerbs),
+              bench::median(ofLibrary), unit);
   return bench::median(ratios);
 }
 
 bool measureAll(Verbs& verbs, Library& library) {
-  const double large = compare("1,000 bytes", "a second", verbs, library, [](auto& side) { return messagesASecond(side, 1000); });
+  const double large = compare("1,000 bytes", "a second", verbs, library,
+                               [](auto& side) { return messagesASecond(side, 1000); });
   std::printf("  %4.0f %%  (must 60 %%, goal 85 %%)\n", large * 100);
-  const double small = compare("64 bytes", "a second", verbs, library, [](auto& side) { return messagesASecond(side, 64); });
+  const double small =
+      compare("64 bytes", "a second", verbs, library, [](auto& side) { return messagesASecond(side, 64); });
   std::printf("  %4.0f %%  (goal 30 %%)\n", small * 100);
-  const double single = compare("one at a time", "microseconds", verbs, library, [](auto& side) { return microsecondsOfAMessage(side); });
+  const double single = compare("one at a time", "microseconds", verbs, library,
+                                [](auto& side) { return microsecondsOfAMessage(side); });
   std::printf("  %4.2f x  (must 1.5, goal 1.2)\n", single);
   const int allocations = allocationsOfPings(verbs);
-  std::printf("allocations in %d puts: %d, of a submit alone: %d  (must 0)\n", Pings, allocations, allocationsOfPings(library));
+  std::printf("allocations in %d puts: %d, of a submit alone: %d  (must 0)\n", Pings, allocations,
+              allocationsOfPings(library));
   return large >= 0.6 && single <= 1.5 && allocations == 0;
 }
 
@@ -335,7 +341,8 @@ int main(int argc, char** argv) {
   const auto visit = network[0].enter();
   standin::QueueManager queueManager({.host = network[0].ipv4()});
   queueManager.defineQueue("Q");
-  queueManager.defineMulticast(Topic, {.group = VerbsGroup, .port = VerbsPort, .historyKilobytes = HistoryKBytes});
+  queueManager.defineMulticast(Topic,
+                               {.group = VerbsGroup, .port = VerbsPort, .historyKilobytes = HistoryKBytes});
 
   Verbs verbs(network, queueManager.address(), directory);
   ping(verbs);

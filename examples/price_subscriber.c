@@ -48,7 +48,8 @@ static int printNext(KXHOBJ publications, KXHMSG properties, int32_t waitMilli) 
   options.Options = KXGMO_WAIT | KXGMO_NO_SYNCPOINT | KXGMO_PROPERTIES_IN_HANDLE;
   options.WaitInterval = waitMilli;
   options.MsgHandle = properties;
-  KXGET(connection, publications, &descriptor, &options, sizeof price, price, &priceLength, &compCode, &reason);
+  KXGET(connection, publications, &descriptor, &options, sizeof price, price, &priceLength, &compCode,
+        &reason);
   if (reason == KXRC_NO_MSG_AVAILABLE) return 0;
   check("get");
 
@@ -58,8 +59,8 @@ static int printNext(KXHOBJ publications, KXHMSG properties, int32_t waitMilli) 
   int32_t type = KXTYPE_STRING;
   char topic[256];
   int32_t topicLength;
-  KXINQMP(connection, properties, &inquiry, &name, &propertyDescriptor, &type, sizeof topic, topic, &topicLength,
-          &compCode, &reason);
+  KXINQMP(connection, properties, &inquiry, &name, &propertyDescriptor, &type, sizeof topic, topic,
+          &topicLength, &compCode, &reason);
   check("read the topic");
   printf("%-22.*s %6.*s\n", (int)topicLength, topic, (int)priceLength, price);
   return 1;

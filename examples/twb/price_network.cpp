@@ -32,10 +32,12 @@ int main(int argc, char** argv) {
   Network network(4);
 
   const std::string& server = network[0].ipv4();
-  Process queueManager(network[0], {programs + "kxstandin", "--host", server, "--multicast", "prices,239.255.10.11,5000"});
+  Process queueManager(
+      network[0], {programs + "kxstandin", "--host", server, "--multicast", "prices,239.255.10.11,5000"});
   const std::string address = server + "(" + queueManager.readLine().value_or("") + ")";
   setenv("KXSERVER", ("PRICES/TCP/" + address).c_str(), 1);
-  std::printf("The queue manager at %s names a multicast group for the topics below \"prices\".\n", address.c_str());
+  std::printf("The queue manager at %s names a multicast group for the topics below \"prices\".\n",
+              address.c_str());
 
   const std::string fruit = "prices/fruit/#", coffee = "prices/drinks/coffee", dear = "cents > 1200";
   Process byWildcard(network[1], {programs + "price_subscriber", fruit});

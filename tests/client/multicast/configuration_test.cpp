@@ -73,7 +73,8 @@ TEST_F(MulticastStanza, EachKeyHasItsOwnFields) {
       {"AppLevelAck", {&rx.app_level_ack}},
       {"MandatoryAcker", {&rx.mandatory_acker}}};
   std::string lines;
-  for (std::int32_t value = 700; const auto& [key, fields] : keys) lines += key + "=" + std::to_string(value++) + "\n";
+  for (std::int32_t value = 700; const auto& [key, fields] : keys)
+    lines += key + "=" + std::to_string(value++) + "\n";
   read(lines);
   for (std::int32_t value = 700; const auto& [key, fields] : keys) {
     for (const std::int32_t* field : fields) EXPECT_EQ(*field, value) << key;

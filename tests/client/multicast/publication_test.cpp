@@ -1,4 +1,5 @@
-// What a put refuses, what it writes into its descriptor, and what of descriptor, properties and data arrives.
+// What a put refuses, what it writes into its descriptor, and what of descriptor, properties and data
+// arrives.
 #include <kxclient/kxi.h>
 #include <pwd.h>
 #include <unistd.h>
@@ -63,8 +64,9 @@ class Publication : public Site {
 
   std::string put(Message& message, std::int32_t options = 0, const std::string& settings = "") {
     const std::size_t length = message.md.Version == 1 ? offsetof(KXMD, GroupId) : sizeof(KXMD);
-    std::string command = line("put-whole p", "md=" + digitsOf(raw(message.md).substr(0, length)),
-                               "data=" + digitsOf(message.data), "options=" + std::to_string(options), settings);
+    std::string command =
+        line("put-whole p", "md=" + digitsOf(raw(message.md).substr(0, length)),
+             "data=" + digitsOf(message.data), "options=" + std::to_string(options), settings);
     for (const auto& [name, value] : message.properties)
       command += " " + name + ":" + testing::PrintToString(value) + ":" + std::to_string(value.ccsid);
     const std::string answer = publisher(command);
@@ -82,7 +84,8 @@ class Publication : public Site {
     got.data = bytesOf(data);
     for (std::string word; answer >> word;) {
       const std::size_t type = word.find(':') + 1, value = word.rfind(':') + 1;
-      got.properties.emplace(word.substr(0, type - 1), Value{std::stoi(word.substr(type)), bytesOf(word.substr(value))});
+      got.properties.emplace(word.substr(0, type - 1),
+                             Value{std::stoi(word.substr(type)), bytesOf(word.substr(value))});
     }
     return got;
   }
@@ -232,7 +235,8 @@ TEST_F(Publication, ThePropertyBlockOnTheWireHasItsFormat) {
   std::memset(sent.md.MsgId, 0xAB, sizeof sent.md.MsgId);
   ASSERT_EQ(put(sent, KXPMO_RETAIN), "done");
 
-  // Length, count, 0; then for each: length, type, type code, identifier, name and value behind their lengths.
+  // Length, count, 0; then for each: length, type, type code, identifier, name and value behind their
+  // lengths.
   const harness::Bytes content = harness::fromHex(
       "000000A5 0007 0000"
       "00000012 01 07 FC16 0000 00000004 00000001"
@@ -277,7 +281,9 @@ TEST_F(Publication, TextIsConvertedAsTheDefinitionSays) {
                {1200, -4, 273, "\xAC\x20", "\x20\xAC"}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.to);
-    define([&](auto& definition) { std::tie(definition.ccsid, definition.encoding) = std::pair(c.to, c.encoding); });
+    define([&](auto& definition) {
+      std::tie(definition.ccsid, definition.encoding) = std::pair(c.to, c.encoding);
+    });
     ASSERT_NO_FATAL_FAILURE(open());
     Message sent{.data = times(1000, c.character)};
     setField(sent.md.Format, KXFMT_STRING);
@@ -362,7 +368,8 @@ TEST_F(Publication, ThePutFillsInWhatAQueueManagerWould) {
   EXPECT_EQ(raw(md.PutTime).find_first_not_of("0123456789"), std::string::npos);
   EXPECT_EQ(fieldText(md.UserIdentifier), std::string(getpwuid(geteuid())->pw_name).substr(0, 12));
   const std::string user = std::to_string(geteuid());
-  EXPECT_EQ(raw(md.AccountingToken), static_cast<char>(user.size()) + user + std::string(30 - user.size(), '\0') + '\13');
+  EXPECT_EQ(raw(md.AccountingToken),
+            static_cast<char>(user.size()) + user + std::string(30 - user.size(), '\0') + '\13');
   EXPECT_EQ(md.Persistence, KXPER_NOT_PERSISTENT);
   EXPECT_EQ(md.CodedCharSetId, 0);
 
@@ -381,8 +388,12 @@ TEST_F(Publication, ContextAndIdentifierFollowTheOptions) {
     EXPECT_EQ(put(sent, options), "done");
     const KXMD& md = sent.md;
     return line(raw(md.MsgId).starts_with("CM") ? "new" : "same", md.PutApplType,
-                raw(md.PutDate) == "20240229" ? "same" : fieldText(md.PutDate).empty() ? "none" : "today",
-                fieldText(md.UserIdentifier) == "somebody" ? "same" : fieldText(md.UserIdentifier).empty() ? "none" : "own",
+                raw(md.PutDate) == "20240229"   ? "same"
+                : fieldText(md.PutDate).empty() ? "none"
+                                                : "today",
+                fieldText(md.UserIdentifier) == "somebody" ? "same"
+                : fieldText(md.UserIdentifier).empty()     ? "none"
+                                                           : "own",
                 "[" + raw(md.ApplOriginData) + "|" + raw(md.ApplIdentityData).substr(0, 4) + "]");
   };
   EXPECT_EQ(after(0), "same 11 today own [    |    ]");

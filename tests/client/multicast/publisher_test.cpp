@@ -1,4 +1,5 @@
-// The life of a publisher: an open that fails, topics that are shared, and a close with messages still to send.
+// The life of a publisher: an open that fails, topics that are shared, and a close with messages still to
+// send.
 #include <kxclient/kxi.h>
 
 #include "tests/client/multicast/site.h"
@@ -12,13 +13,11 @@ using Publisher = Site;
 TEST_F(Publisher, AnOpenThatFailsLeavesNothingAtEitherEnd) {
   const struct {
     std::string topic, group, stanza, outcome;
-  } cases[] = {{"sport/" + std::string(244, 'x'), Group, "", "2, 2425"},
-               {"sport", "", "", "2, 2563"},
-               {"sport", std::string(64, '1'), "", "2, 2563"},
-               {"sport", "239.1.2.300", "", "2, 2563"},
-               {"sport", Group, "Interface=10.99.99.99", "2, 2565"},
-               {"sport", Group, "Protocol=IB", "2, 2564"},
-               {"sport", Group, "TxReliability=TIER", "2, 2564"}};
+  } cases[] = {
+      {"sport/" + std::string(244, 'x'), Group, "", "2, 2425"}, {"sport", "", "", "2, 2563"},
+      {"sport", std::string(64, '1'), "", "2, 2563"},           {"sport", "239.1.2.300", "", "2, 2563"},
+      {"sport", Group, "Interface=10.99.99.99", "2, 2565"},     {"sport", Group, "Protocol=IB", "2, 2564"},
+      {"sport", Group, "TxReliability=TIER", "2, 2564"}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.group + " " + c.stanza);
     define([&](auto& definition) { definition.group = c.group; });
@@ -55,11 +54,13 @@ TEST_F(Publisher, TheFirstOpenOfATopicStringDecidesUntilTheLastCloses) {
 
 TEST_F(Publisher, ASlowHeartbeatLengthensTheUsualTimeoutOnly) {
   define([](auto& definition) { definition.heartbeatMilliseconds = 3000; });
-  for (const auto& [host, stanza, timeout] : {std::tuple(1, "", 30000U), {2, "HeartbeatTimeout=20001", 20001U}}) {
+  for (const auto& [host, stanza, timeout] :
+       {std::tuple(1, "", 30000U), {2, "HeartbeatTimeout=20001", 20001U}}) {
     Application publisher(*this, host, {stanza});
     ASSERT_EQ(publisher("open p sport"), "done");
-    const auto spm = network.wire().waitFor(
-        [from = host](const harness::Frame& frame) { return frame.from == from && frame.is(harness::Type::spm); });
+    const auto spm = network.wire().waitFor([from = host](const harness::Frame& frame) {
+      return frame.from == from && frame.is(harness::Type::spm);
+    });
     ASSERT_TRUE(spm);
     EXPECT_EQ(streamInfoOf(spm->packet()).heartbeatTimeoutMilli, timeout);
   }

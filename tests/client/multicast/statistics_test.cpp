@@ -41,12 +41,15 @@ class Statistics : public Site {
   explicit Statistics(standin::Options options = {}) : Site(3, options) { setInterval(1); }
 
   void setInterval(std::int32_t seconds, const std::string& key = "") {
-    define([&](auto& definition) { std::tie(definition.statisticsInterval, definition.statisticsKey) = std::tie(seconds, key); });
+    define([&](auto& definition) {
+      std::tie(definition.statisticsInterval, definition.statisticsKey) = std::tie(seconds, key);
+    });
   }
 
   Runs runsOf(const std::string& topic, bool ofPublishers = true) const {
     Runs runs = queueManager->statistics();
-    std::erase_if(runs, [&](const auto& run) { return run.topic != topic || run.isPublisher != ofPublishers; });
+    std::erase_if(runs,
+                  [&](const auto& run) { return run.topic != topic || run.isPublisher != ofPublishers; });
     return runs;
   }
 
@@ -56,7 +59,8 @@ class Statistics : public Site {
     EXPECT_TRUE(harness::eventually([&] {
       runs = runsOf(topic, ofPublishers);
       return !runs.empty() && runs.back().items.at(item) == value;
-    })) << "item " << item;
+    })) << "item "
+        << item;
     return runs;
   }
 
@@ -108,14 +112,18 @@ TEST_F(Statistics, TheLastHandleOfAKeySetsTheIntervalAndOddOnesReportNothing) {
     const char* topic;
     std::int32_t seconds;
     const char* key;
-  } handles[] = {{"sport/negative", -1, "a"}, {"sport/huge", INT32_MAX, "b"}, {"sport/none", 0, "c"},
-                 {"sport/slow", 3600, "c"},   {"sport/quick", 1, "c"}};
+  } handles[] = {{"sport/negative", -1, "a"},
+                 {"sport/huge", INT32_MAX, "b"},
+                 {"sport/none", 0, "c"},
+                 {"sport/slow", 3600, "c"},
+                 {"sport/quick", 1, "c"}};
   for (const auto& handle : handles) {
     setInterval(handle.seconds, handle.key);
     ASSERT_EQ(publisher(line("open", handle.topic, handle.topic)), "done");
   }
   EXPECT_TRUE(awaitMore("sport/slow", 2));
-  for (const char* silent : {"sport/negative", "sport/huge", "sport/none"}) EXPECT_TRUE(runsOf(silent).empty()) << silent;
+  for (const char* silent : {"sport/negative", "sport/huge", "sport/none"})
+    EXPECT_TRUE(runsOf(silent).empty()) << silent;
 }
 
 class SmallSegments : public Statistics {

@@ -5,8 +5,9 @@
 #include "../hexadecimal.h"
 #include "application.h"
 
-extern "C" void reqMultiBufKXPUT(KXHCONN, KXHOBJ, KXMD*, KXPMO*, std::int32_t count, const void* const* buffers,
-                                 const std::int32_t* lengths, std::int32_t* compCode, std::int32_t* reason);
+extern "C" void reqMultiBufKXPUT(KXHCONN, KXHOBJ, KXMD*, KXPMO*, std::int32_t count,
+                                 const void* const* buffers, const std::int32_t* lengths,
+                                 std::int32_t* compCode, std::int32_t* reason);
 
 namespace application {
 namespace {
