@@ -1,7 +1,9 @@
 // The verbs about branches. Their order and their outcome are the queue manager's business.
 #include <algorithm>
+#include <utility>
 
 #include "lib/client/connection/transaction_model.h"
+#include "lib/client/readahead/read_ahead.h"
 #include "lib/client/verbs/verb_trace.h"
 #include "lib/xa/xa_call.h"
 #include "lib/xa/xa_verbs.h"
@@ -54,7 +56,19 @@ void noteBranch(const XaCall& call) {
   const bool isOver = call.result == XA_OK || call.result == XAER_NOTA ||
                       (call.result >= XA_RBBASE && call.result <= XA_RBEND);
   if (call.verb.request == requestXaStart && call.result == XA_OK) flags |= transactionModelSettled;
-  if (call.verb.request == requestXaEnd && isOver) flags &= ~transactionModelSettled;
+  if (call.verb.request == requestXaEnd && isOver)
+    flags &= ~(transactionModelSettled | transactionBranchMustFail);
+}
+
+// A commit would lose a message that has come for the branch and that the application has not seen.
+void endBranch(XaCall& call, XID32* xid) {
+  RKXC* connection = call.frame.connection;
+  rpqBackOutUnseenMessages(call.frame.work, connection);
+  const bool mustFail = (connection->TransactionFlags & transactionBranchMustFail) != 0;
+  const std::int32_t asked = std::exchange(call.flags, mustFail ? TMFAIL : call.flags);
+  if (exchange(call, {.Type = requestXaEnd, .Xid = xid})) noteBranch(call);
+  if (call.result == XA_OK && call.flags != asked) call.result = XA_RBROLLBACK;
+  call.flags = asked;
 }
 
 void traceXid(const XID32* xid) {
@@ -78,6 +92,7 @@ int callOnBranch(const XaVerb& verb, const ExitsBefore& before, const ExitsAfter
   carryOut(call, [&] {
     if (!checkFlags(call) || !checkXid(call, xid) || !holdConnection(call)) return;
     if (!exitsBefore(call, before, &xid) || !checkXid(call, xid)) return;
+    if (verb.request == requestXaEnd) return endBranch(call, xid);
     if (exchange(call, {.Type = verb.request, .Xid = xid})) noteBranch(call);
   });
 

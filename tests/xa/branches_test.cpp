@@ -31,6 +31,59 @@ TEST_F(Branches, GetTheQueueManagersAnswersAsTheyAre) {
   EXPECT_EQ(rollBack(), XAER_NOTA);
 }
 
+// While the consumer of R hears that its gets are inhibited, a message comes for that of Q, which never sees
+// it.
+TEST_F(Branches, FailWhenTheyHaveGotAMessageThatNobodyHasSeen) {
+  struct Scene {
+    standin::QueueManager& queueManager;
+    KXHOBJ unseen = KXHOBJ_NONE, other = KXHOBJ_NONE;
+  } scene{queueManager};
+  KXCBD callback = KXCBD_DEFAULT;
+  callback.CallbackArea = &scene;
+  callback.CallbackFunction = [](KXHCONN hconn, KXMD*, KXGMO*, void*, KXCBC* context) {
+    const Scene& own = *static_cast<Scene*>(context->CallbackArea);
+    ASSERT_EQ(context->CallType, KXCBCT_EVENT);
+    own.queueManager.put("Q", {"unseen"});
+    while (!own.queueManager.messages("Q").empty()) std::this_thread::yield();
+    KXCBD none = KXCBD_DEFAULT;
+    KXCTLO control = KXCTLO_DEFAULT;
+    Answer answer;
+    KXCB(hconn, KXOP_SUSPEND, &none, own.unseen, nullptr, nullptr, &answer.compCode, &answer.reason);
+    KXCTL(hconn, KXOP_STOP, &control, &answer.compCode, &answer.reason);
+  };
+  queueManager.defineQueue("R");
+  queueManager.inhibitGets("R");
+  Answer answer;
+  const auto consume = [&](const char* queue, KXHOBJ* hobj, std::int32_t options) {
+    KXGMO gmo = getOptions(options);
+    ASSERT_EQ(application.open(queue, KXOO_INPUT_SHARED, hobj), done);
+    KXCB(application.hconn, KXOP_REGISTER, &callback, *hobj, nullptr, &gmo, &answer.compCode, &answer.reason);
+    ASSERT_EQ(answer, done);
+  };
+
+  for (const bool closesFirst : {false, true}) {
+    ASSERT_EQ(start(), XA_OK);
+    consume("Q", &scene.unseen, KXGMO_SYNCPOINT);
+    consume("R", &scene.other, KXGMO_NO_SYNCPOINT);
+    KXCTLO control = KXCTLO_DEFAULT;
+    KXCTL(application.hconn, KXOP_START_WAIT, &control, &answer.compCode, &answer.reason);
+    if (closesFirst) application.close(&scene.unseen);
+    EXPECT_EQ(end(), XA_RBBASE);
+    EXPECT_EQ(rollBack(), XA_OK);
+    ASSERT_EQ(depth(), 1U);
+
+    for (KXHOBJ* hobj : {&scene.unseen, &scene.other}) application.close(hobj);
+    KXHOBJ hobj = KXHOBJ_NONE;
+    std::string data(10, ' ');
+    ASSERT_EQ(application.open("Q", KXOO_INPUT_SHARED, &hobj), done);
+    ASSERT_EQ(start(), XA_OK);
+    EXPECT_EQ(application.get(hobj, &data, KXGMO_SYNCPOINT), done);
+    EXPECT_EQ(end(), XA_OK);
+    EXPECT_EQ(commit(TMONEPHASE), XA_OK);
+    ASSERT_EQ(depth(), 0U);
+  }
+}
+
 template <typename Xid, typename Switch>
 void expectRefusals(const Switch* entries) {
   using Long = decltype(Switch::flags);

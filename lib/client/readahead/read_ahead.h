@@ -34,7 +34,8 @@ void rpqClose(Work* work, RMOH* object, std::int32_t closeOptions, std::int32_t*
               std::int32_t* reason);
 
 // Before a commit, or a disconnect, which may commit: backs out when a message came under syncpoint that the
-// application has not seen. Work of the application's own is lost then.
+// application has not seen. Work of the application's own is lost then. A global transaction's branch fails
+// at its end.
 void rpqBackOutUnseenMessages(Work* work, RKXC* connection);
 // Before a back out: from now on the queue manager sends nothing under syncpoint until it is asked again.
 void rpqHoldBackMessages(Work* work, RKXC* connection);

@@ -11,10 +11,8 @@
 namespace kx {
 namespace {
 
-// The unit of work of a transaction manager is not the client's to end.
-bool mayHaveUnseenMessages(const Work* work, const RKXC& connection) {
-  return work->pSess != nullptr && work->pSess->AskedForMessages &&
-         (connection.TransactionFlags & transactionXaModel) == 0;
+bool hasAskedForMessages(const Work* work) {
+  return work->pSess != nullptr && work->pSess->AskedForMessages;
 }
 
 // Calls `visit` under the mutex of each queue that holds one.
@@ -32,6 +30,10 @@ void forEachQueueWithUnseenMessage(RKXC* connection, Visit visit) {
 
 // Application work that goes with them is lost, and so is a unit of work whose state nobody knows.
 void backOut(Work* work, RKXC* connection) {
+  if ((connection->TransactionFlags & transactionXaModel) != 0) {  // not the client's to end
+    connection->TransactionFlags |= transactionBranchMustFail;
+    return rpqDropUnseenMessages(work, connection);
+  }
   if ((connection->Flags & connUnitOfWorkActive) != 0) connection->Flags |= connUnitOfWorkLost;
   VerbRequest request{.Type = requestBackout};
   std::int32_t compCode, reason;
@@ -43,14 +45,14 @@ void backOut(Work* work, RKXC* connection) {
 }  // namespace
 
 void rpqHoldBackMessages(Work* work, RKXC* connection) {
-  if (!mayHaveUnseenMessages(work, *connection)) return;
+  if (!hasAskedForMessages(work)) return;
   if (connection->Consumption.IdleIndex != work->pSess->GlobalMsgIndex) return;
   connection->Consumption.Marks |= consumePendingFlowDue;
   rpqSendControlFlow(work, connection, wholeConnection, ControlFlow::check, 0, true);
 }
 
 void rpqDropUnseenMessages(Work* work, RKXC* connection) {
-  if (!mayHaveUnseenMessages(work, *connection)) return;
+  if (!hasAskedForMessages(work)) return;
   forEachQueueWithUnseenMessage(connection, [&](ProxyQueue* queue) {
     rpqFlush(work, queue,
              [](const ProxyMessage& element) { return (element.Type & elementUnderSyncpoint) != 0; });
@@ -60,7 +62,7 @@ void rpqDropUnseenMessages(Work* work, RKXC* connection) {
 }
 
 void rpqBackOutUnseenMessages(Work* work, RKXC* connection) {
-  if (!mayHaveUnseenMessages(work, *connection)) return;
+  if (!hasAskedForMessages(work)) return;
   rpqHoldBackMessages(work, connection);
   bool found = false;
   forEachQueueWithUnseenMessage(connection, [&](ProxyQueue*) { found = true; });

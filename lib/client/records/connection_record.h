@@ -58,6 +58,7 @@ constexpr std::uint32_t transactionXaOpenDone = 0x2;
 constexpr std::uint32_t transactionLocalModel = 0x10;
 constexpr std::uint32_t transactionModelSettled = 0x20;
 constexpr std::uint32_t transactionXaModel = 0x100;
+constexpr std::uint32_t transactionBranchMustFail = 0x200;  // it has got a message that nobody has seen
 
 constexpr std::uint32_t apiExitsLoaded = 0x4;  // bit of RKXC::ApiExitFlags
 
