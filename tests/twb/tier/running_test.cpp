@@ -205,6 +205,31 @@ TEST_F(TierReceiver, ReturnsItsPendingPacketsWhenItRestartsAndWhenItIsClosed) {
   EXPECT_EQ(packetsHeld(), 0);
 }
 
+TEST_F(TierReceiver, RecordsTheTimeUpToItsDeliveryFromLevelTwoOn) {
+  TierHost host(asFollower);
+  host.startProcessor();
+  TierInbox inbox(host, &receiver);
+  Outlet outlet(transmitter, [](Tx& p) { p.reliability = VYR_RELIABLE_FAILOVER_PRIM; });
+  auto monitoring = initialised<vyrLatencyMonParams>(VYR_STRUCT_LATENCY_MON_PARAMS);
+  monitoring.monitor_level = 2;
+  CALL(vyrRxSetLatencyMonitoringParams, &inbox.topic.handle, &monitoring);
+
+  // The receiver gives only some packets a time.
+  std::size_t sent = 0;
+  const auto moreAreSampled = [&] {
+    outlet.submit(messages(10, AloneInAPacket));
+    EXPECT_TRUE(inbox.waitFor(sent += 10));
+    VyrLatencyReport report{};
+    vyrRxLatencyInfo wanted{nullptr, &report, nullptr, nullptr};
+    CALL(vyrRxGetLatencyInfo, &inbox.topic.handle, &wanted);
+    return report.samples + report.out_of_range > 0;
+  };
+  ASSERT_EQ(paxtRxSetLatencyMonLevel(&inbox.topic, 1), 0);
+  EXPECT_FALSE(moreAreSampled());
+  ASSERT_EQ(paxtRxSetLatencyMonLevel(&inbox.topic, 2), 0);
+  EXPECT_TRUE(eventually(moreAreSampled));
+}
+
 TEST_F(TierReceiver, DeliversNothingOfAPacketWithADamagedBlock) {
   TierHost host(asSingleton);
   TierInbox inbox(host, &receiver, {.streamsCarryOrder = true});

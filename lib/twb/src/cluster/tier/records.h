@@ -214,7 +214,8 @@ struct Synchronisation {
   bool lastLeaderMayReturn = false;  // else the only synchronised member fails for good when it falls out
 
   std::int32_t attempts = 0;
-  std::uint64_t startedAt = 0;  // milliseconds; 0 while none runs
+  std::uint32_t retriesScheduled = 0;  // never reset
+  std::uint64_t startedAt = 0;         // milliseconds; 0 while none runs
   std::uint64_t messagesReceived = 0, bytesReceived = 0;
   std::optional<std::size_t> memberServed;  // whom this member is bringing into step
   bool recoveryTimedOut = false;

@@ -154,10 +154,13 @@ void leaveSynchronisedState(PaxtTier& tier, TierHold& hold, SyncFailure reason) 
   poll_wait_signal(tier.wakeUp);
 }
 
+// Each task has a number of its own: a task that has run cancels all that look like it, and the next retry
+// may be scheduled by then.
 bool scheduleAttempt(PaxtTier& tier) {
   const VyrTimerTask task{.due = tier.timer.now + static_cast<std::uint64_t>(tier.sync.retryDelayMilli),
                           .callback = paxt_start_sync_member,
                           .argument = reinterpret_cast<void*>(std::uintptr_t{tier.index}),
+                          .data = {++tier.sync.retriesScheduled},
                           .oneShot = true};
   if (task_timer_add(tier.timer, task)) return true;
   logAllocationFailure(tier.logger, "paxt_unsync_member", sizeof task);
