@@ -14,6 +14,7 @@
 #include <new>
 
 #include "platform/common/trace.h"
+#include "platform/common/writable_memory.h"
 
 namespace kx {
 
@@ -328,12 +329,14 @@ ResultCode xcsFreeMemIfValid(void** block) {
   return rcOk;
 }
 
-ResultCode xcsCheckPointer(const void* area, std::size_t length, Access) {
+namespace {
+
+ResultCode checkPages(const void* area, std::size_t length, bool isWritten) {
   const auto start = reinterpret_cast<std::uintptr_t>(area);
   if (area == nullptr || start + length < start) return rcNoSuchValue;
   const auto pageSize = static_cast<std::uintptr_t>(sysconf(_SC_PAGESIZE));
 
-  // The system copies one byte of each page, and reports a page that cannot be read in place of a fault.
+  // The system copies one byte of each page, and back if asked, and reports a bad page in place of a fault.
   constexpr std::size_t pagesAtOnce = 64;
   char bytes[pagesAtOnce];
   iovec pages[pagesAtOnce];
@@ -344,11 +347,23 @@ ResultCode xcsCheckPointer(const void* area, std::size_t length, Access) {
       next = (next / pageSize + 1) * pageSize;
     }
     const iovec local{bytes, count};
-    const auto copied = process_vm_readv(getpid(), &local, 1, pages, count, 0);
+    auto copied = process_vm_readv(getpid(), &local, 1, pages, count, 0);
+    if (isWritten && copied == static_cast<ssize_t>(count))
+      copied = process_vm_writev(getpid(), &local, 1, pages, count, 0);
     if (copied < 0 && errno != EFAULT) return rcOk;  // the call is not allowed here: take the caller's word
     if (copied != static_cast<ssize_t>(count)) return rcNoSuchValue;
   }
   return rcOk;
+}
+
+}  // namespace
+
+ResultCode xcsCheckPointer(const void* area, std::size_t length, Access) {
+  return checkPages(area, length, false);
+}
+
+ResultCode xcsCheckPointerForWrite(void* area, std::size_t length) {
+  return checkPages(area, length, true);
 }
 
 void xcsBlankPad(char* text, std::size_t width) {

@@ -7,7 +7,9 @@
 #include <iterator>
 #include <limits>
 
+#include "platform/common/code_pages.h"
 #include "platform/common/thread_context.h"
+#include "platform/utilities/property_lookup.h"
 
 namespace kx {
 namespace {
@@ -17,6 +19,7 @@ static_assert(std::endian::native == std::endian::little, "blocks travel in litt
 constexpr std::uint32_t blockVersion = 1;
 constexpr std::uint32_t blockVersionMask = 0x00FFFFFF;
 constexpr std::uint32_t blockIsNative = 0x01000000;
+constexpr std::uint32_t blockIsVerified = 0x04000000;
 
 struct BlockHeader {
   char Identifier[4]{'Z', 'R', 'F', 'P'};
@@ -249,6 +252,56 @@ ResultCode setProperty(PropertyArea* area, const Property& property) {
 bool removeProperty(PropertyArea* area, std::string_view name) {
   const Place old = findProperty(propertyEntries(*area), name);
   return old.length != 0 && resizeEntry(area, old.position, old.length, 0) == rcOk;
+}
+
+// ---- Properties that travel one by one ----
+
+namespace {
+
+ResultCode refuse(ResultCode code, std::int32_t why, std::int32_t* compCode, std::int32_t* reason) {
+  *compCode = KXCC_FAILED;
+  *reason = why;
+  return code;
+}
+
+bool isVerified(const PropertyArea& area) {
+  return area.Data != nullptr && (readAt<BlockHeader>(area.Data).Version & blockIsVerified) != 0;
+}
+
+// 0, or why no application could set a property of that name.
+std::int32_t checkName(std::string_view name) {
+  bool refersToBody = false;
+  std::int32_t compCode = KXCC_OK, reason = KXRC_NONE;
+  zrfValidatePropertyName(ccsidUtf8, NameEncoding::utf8, name, &refersToBody, &compCode, &reason);
+  return reason;
+}
+
+}  // namespace
+
+void verifyProperties(PropertyArea* area) {
+  if (area->Data == nullptr) return;
+  auto header = readAt<BlockHeader>(area->Data);
+  header.Version |= blockIsVerified;
+  std::memcpy(area->Data, &header, sizeof header);
+}
+
+ResultCode zrfSetProperty(PropertyArea* area, const Property& property, std::int32_t* compCode,
+                          std::int32_t* reason) {
+  if (property.Name.size() > longestPropertyName)
+    return refuse(rcBadLength, KXRC_PROPERTY_NAME_TOO_BIG, compCode, reason);
+  if (const std::int32_t why = isVerified(*area) ? checkName(property.Name) : KXRC_NONE)
+    return refuse(rcBadLength, why, compCode, reason);
+  const ResultCode code = setProperty(area, property);
+  return code == rcOk ? rcOk : refuse(code, KXRC_STORAGE_SHORTAGE, compCode, reason);
+}
+
+ResultCode zrfSetProperty(std::span<char> block, const Property& property, std::int32_t* compCode,
+                          std::int32_t* reason) {
+  PropertyArea area{block.data(), static_cast<std::uint32_t>(block.size())};
+  const std::size_t replaced = findPropertyEntry(propertyEntries(area), property.Name).size();
+  if (propertyBlockLength(area) - replaced + entryLength(property) > block.size())
+    return refuse(rcOutputTooSmall, KXRC_STORAGE_SHORTAGE, compCode, reason);
+  return zrfSetProperty(&area, property, compCode, reason);
 }
 
 }  // namespace kx

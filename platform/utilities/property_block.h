@@ -9,6 +9,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 #include <string_view>
 
 #include "platform/common/result_codes.h"
@@ -72,5 +73,18 @@ ResultCode replaceProperties(PropertyArea* area, std::string_view entries);
 ResultCode setProperty(PropertyArea* area, const Property& property);
 // False when there is none of that name.
 bool removeProperty(PropertyArea* area, std::string_view name);
+
+// ---- Properties that travel one by one, as over multicast ----
+
+// Until its properties are all removed, the area refuses names that no application could set.
+// Nothing happens to an area without memory.
+void verifyProperties(PropertyArea* area);
+
+// Like setProperty: 0, or a code with completion code 2 and its reason. The second is for a block that cannot
+// grow beyond the given memory.
+ResultCode zrfSetProperty(PropertyArea* area, const Property& property, std::int32_t* compCode,
+                          std::int32_t* reason);
+ResultCode zrfSetProperty(std::span<char> block, const Property& property, std::int32_t* compCode,
+                          std::int32_t* reason);
 
 }  // namespace kx

@@ -7,6 +7,7 @@
 #include "lib/client/connection/conversation_classes.h"
 #include "lib/client/connection/transaction_model.h"
 #include "lib/client/consume/consume.h"
+#include "lib/client/multicast/multicast.h"
 #include "lib/client/reconnect/reconnect.h"
 #include "lib/client/records/object_handles.h"
 #include "platform/channel/thread_work_area.h"
@@ -33,6 +34,7 @@ void rccDeleteConnection(Work* work, RKXC* connection) {
   const FunctionTrace trace(componentClient, connectionDelete);
   connection->Flags |= connDeleting;
   rrcRemoveConn(work, connection);
+  rmcCloseAll(work, connection);
   rpqEndConsumption(work, connection);
   endMessageProtection(work, connection);
   zstDeleteMessageHandleResources(&connection->MessageHandles);

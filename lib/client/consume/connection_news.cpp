@@ -69,8 +69,10 @@ void rpqRaiseConnEvent(Work* work, RKXC* connection, std::int32_t reason) {
 
 bool isHandlerCallDue(const RKXC& connection) {
   const ConsumptionState& consumption = connection.Consumption;
-  return (consumption.Marks & consumeHandlerListens) != 0 &&
-         (consumption.EventsRaised & ~consumption.EventsDelivered) != 0;
+  const std::uint32_t marks = consumption.Marks;
+  return (marks & consumeHandlerListens) != 0 &&
+         ((marks & consumeMulticastEventsDue) != 0 ||
+          (consumption.EventsRaised & ~consumption.EventsDelivered) != 0);
 }
 
 void rpqDeliverEventsToHandler(Work* work, RKXC* connection) {

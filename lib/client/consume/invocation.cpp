@@ -104,6 +104,7 @@ struct Invocation {
 void setConsumerState(Invocation& call) {
   ProxyQueue* queue = call.callback.Queue;
   if (queue == nullptr || call.context->Reason == KXRC_NONE) return;
+  if (call.context->CallType == KXCBCT_MULTICAST_EVENT) return;  // its reason is the type of the event
   call.context->State = consumerStateOf(call.context->Reason);
   if (!suspendsConsumer(call.context->State)) return;
   const ShortLock lock(queue->Mutex);

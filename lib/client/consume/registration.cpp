@@ -11,6 +11,7 @@
 #include "lib/client/consume/consume.h"
 #include "lib/client/consume/dispatcher.h"
 #include "lib/client/consume/invocation.h"
+#include "lib/client/consume/multicast_events.h"
 #include "lib/client/readahead/control_flows.h"
 #include "lib/client/readahead/get_checks.h"
 #include "lib/client/records/conversation_block.h"
@@ -187,6 +188,10 @@ void noteWhetherHandlerListens(RKXC* connection) {
     consumption.Marks |= consumeHandlerListens;
   else
     consumption.Marks &= ~consumeHandlerListens;
+  if ((consumption.Handler.Options & KXCBDO_MULTICAST_EVENT_CALL) != 0)
+    consumption.Marks |= consumeHandlerHearsMulticast;
+  else
+    consumption.Marks &= ~consumeHandlerHearsMulticast;
 }
 
 void dropHandler(Work* work, RKXC* connection) {
@@ -196,6 +201,7 @@ void dropHandler(Work* work, RKXC* connection) {
     rpqCallEventHandler(work, connection, {.CallType = KXCBCT_DEREGISTER});
   handler = {};
   noteWhetherHandlerListens(connection);
+  dropMulticastEventsForHandler(connection);
 }
 
 void registerHandler(const Registration& verb) {

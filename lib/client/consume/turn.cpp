@@ -5,6 +5,7 @@
 #include "lib/client/consume/consume.h"
 #include "lib/client/consume/dispatch_pass.h"
 #include "lib/client/consume/dispatcher.h"
+#include "lib/client/consume/multicast_events.h"
 #include "lib/client/consume/sweep.h"
 #include "lib/client/readahead/control_flows.h"
 #include "lib/client/readahead/proxy_queue.h"
@@ -87,6 +88,7 @@ void rpqServeConnection(Turn* turn) {
   if (!scope.isOrdinary()) {
     turn->IsMulticastOnly = true;
     work->pSess = nullptr;
+    deliverMulticastEvents(turn);
     return rpqDispatchPass(turn);
   }
 
@@ -100,6 +102,7 @@ void rpqServeConnection(Turn* turn) {
   // The verb that has asked for the start takes the connection again before the first message.
   if (begins) return void(rpqWakeDispatcher(work, connection));
 
+  deliverMulticastEvents(turn);
   rpqDispatchPass(turn);
   carryOutRequests(turn);
   makeUpPendingFlow(*turn);

@@ -55,6 +55,7 @@ struct VerbRequest {
 
   std::int32_t CloseOptions = 0;
   std::uint32_t LastReceivedIndex = 0;  // of a close: the last message that has come ahead
+  bool IsClosed = false;  // tells that the object is gone, which the multicast side of it may still fail
 
   // put, put one, get
   KXMD* Md = nullptr;

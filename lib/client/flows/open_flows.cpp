@@ -110,6 +110,12 @@ void takeOpenReply(VerbCall& call, OpenParts& open, OfferedQueue& queue) {
   withdrawObject(call, object);
 }
 
+bool exchangeClose(VerbCall& call) {
+  RequestParts request;
+  request.value(call.verb.CloseOptions);
+  return sendRequest(call, request) && ReplyReader(call).finish();
+}
+
 }  // namespace
 
 void openFlow(VerbCall& call) {
@@ -129,11 +135,10 @@ void closeFlow(VerbCall& call) {
   const bool overMulticast = call.object != nullptr && isMulticast(*call.object);
   if (overMulticast) rmcClose(call.work, call.connection, call.object, &compCode, &reason);
 
-  RequestParts request;
-  request.value(call.verb.CloseOptions);
-  if (!sendRequest(call, request)) return;
-  ReplyReader reply(call);
-  if (!reply.finish()) return;
+  // The number of a handle that did not come back with a reconnection may be another object's by now.
+  const bool isKnownThere = !overMulticast || call.object->Multicast.LiveHandle != KXHOBJ_NONE;
+  if (isKnownThere && !exchangeClose(call)) return;
+  call.verb.IsClosed = true;
   if (overMulticast && (*call.reason == KXRC_NONE || compCode == KXCC_FAILED)) {
     *call.compCode = compCode;
     *call.reason = reason;

@@ -26,6 +26,7 @@ LookupEntry* entryToReopen(const RKXC* connection) {
 // The handle functions start with a clean outcome of their own: a warning of the reply must survive them.
 void moveHandle(VerbCall& call, LookupEntry* entry, RMOH* object, std::int32_t serverHandle) {
   object->ServerHandle = serverHandle;
+  if (isMulticast(*object)) object->Multicast.LiveHandle = serverHandle;
   std::int32_t compCode = KXCC_OK, reason = KXRC_NONE;
   rccMoveObjectHandle(call.connection, entry, object, &compCode, &reason);
   if (compCode == KXCC_FAILED) call.refuse(reason);
@@ -119,7 +120,9 @@ RMOH* moveSubscription(VerbCall& call, LookupEntry* entry, const SubscribedObjec
   RMOH* subscription = static_cast<RMOH*>(entry->Record);
   moveHandle(call, entry, subscription, subscribed.ServerSubscription);
   RMOH* queue = subscription->ManagedQueue;
-  if (queue == nullptr || queue->Kind == ObjectKind::multicastLocalQueue) return subscription;
+  if (isMulticast(*subscription) && hasManagedQueue(subscribed))
+    closeAtQueueManager(call, subscribed.ServerQueue);
+  if (queue == nullptr || isMulticast(*subscription)) return subscription;
 
   LookupEntry* queueEntry = nullptr;
   if (zutLookupGet(call.connection->ObjectHandles, LookupBy::assignedHandle, queue->ClientHandle, nullptr,
@@ -205,7 +208,7 @@ void withdrawObject(VerbCall& call, RMOH* object) {
   std::int32_t compCode = KXCC_OK, reason = KXRC_NONE;
   rccDeleteObjectHandle(call.connection, object, &compCode, &reason);
   if (compCode != KXCC_FAILED) freeObjectHandle(object);
-  closeAtQueueManager(call, serverHandle);
+  if (*call.reason != KXRC_CONNECTION_BROKEN) closeAtQueueManager(call, serverHandle);
 }
 
 }  // namespace kx

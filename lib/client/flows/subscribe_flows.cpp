@@ -1,6 +1,8 @@
 // Subscribe and subscription request.
 #include <algorithm>
 #include <cstring>
+#include <string>
+#include <utility>
 
 #include "lib/client/flows/multicast_part.h"
 #include "lib/client/flows/reply_handles.h"
@@ -87,6 +89,27 @@ void giveHandles(const VerbRequest& verb, const RMOH& subscription) {
     *verb.ObjectHandle = subscription.ManagedQueue->ClientHandle;
 }
 
+// A queue that the queue manager has made is of no use to a subscription over multicast.
+void withdrawManagedQueue(VerbCall& call, RMOH* subscription) {
+  RMOH* queue = std::exchange(subscription->ManagedQueue, nullptr);
+  if (queue == nullptr) return;
+  queue->Subscription = nullptr;
+  if (call.verb.ObjectHandle != nullptr) *call.verb.ObjectHandle = KXHOBJ_NONE;
+  withdrawObject(call, queue);
+}
+
+// The topic is a copy, since the flow of a close ends the reply.
+void goOnOverMulticast(VerbCall& call, RMOH* subscription, const std::string& topic) {
+  const VerbRequest& verb = call.verb;
+  withdrawManagedQueue(call, subscription);
+  if (!call.failed())
+    rmcSubscribe(call.work, call.connection, *verb.Sd, verb.ObjectHandle, subscription, topic, call.compCode,
+                 call.reason);
+  if (!call.failed()) return;
+  *verb.SubscriptionHandle = KXHOBJ_NONE;
+  withdrawObject(call, subscription);
+}
+
 void takeSubscribeReply(VerbCall& call, const SubscribeParts& subscribe, OfferedQueue& queue) {
   const VerbRequest& verb = call.verb;
   ReplyReader reply(call);
@@ -114,8 +137,8 @@ void takeSubscribeReply(VerbCall& call, const SubscribeParts& subscribe, Offered
   giveHandles(verb, *subscription);
   if (multicast.length == 0 || (call.connection->Flags & connReconnecting) != 0) return;
   takeMulticastPart(reply, multicast, subscription);
-  rmcSubscribe(call.work, call.connection, *verb.Sd, verb.ObjectHandle, subscription,
-               returnedText(reply, place, returned.ResolvedObjectString), call.compCode, call.reason);
+  goOnOverMulticast(call, subscription,
+                    std::string(returnedText(reply, place, returned.ResolvedObjectString)));
 }
 
 }  // namespace

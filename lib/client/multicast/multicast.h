@@ -29,7 +29,11 @@ std::int32_t rmcPut(Work* work, RKXC* connection, RMOH* object, const VerbReques
                     std::int32_t* compCode, std::int32_t* reason);
 std::int32_t rmcInq(Work* work, RKXC* connection, RMOH* object, const VerbRequest& inquire,
                     std::int32_t* compCode, std::int32_t* reason);
+// The record stays, and may be closed again. The queue of a subscription is free to be deleted afterwards.
 std::int32_t rmcClose(Work* work, RKXC* connection, RMOH* object, std::int32_t* compCode,
                       std::int32_t* reason);
+
+// Closes the publishers and subscribers of a connection that ends. The first reason that one of them gave.
+std::int32_t rmcCloseAll(Work* work, RKXC* connection);
 
 }  // namespace kx

@@ -160,10 +160,4 @@ std::int32_t rmcAddRxStats(RMOH* subscription, const Reading& reading, SegmentWr
   return 0;
 }
 
-// Gives way to the receiving side's own.
-[[gnu::weak]] std::int32_t cumRxTopicStats(const cumSubscriber&, cumRxTopicSummary*, std::uint32_t,
-                                           std::int32_t*, std::int32_t*) {
-  return rcAdapterFailed;
-}
-
 }  // namespace kx

@@ -13,6 +13,7 @@
 #include "lib/wire/protocol.h"
 #include "platform/channel/thread_work_area.h"
 #include "platform/common/host_services.h"
+#include "platform/common/trace.h"
 
 namespace kx {
 namespace {
@@ -113,8 +114,8 @@ void reopenObject(Walk& walk, const RMOH& object) {
 
 // ---- Subscriptions ----
 
-ReconnectOutcome subscribe(const RKXC& connection, const RMOH& subscription, KXSD descriptor) {
-  KXHOBJ queue = subscription.DestinationHandle, hsub = KXHOBJ_NONE;
+ReconnectOutcome subscribe(const RKXC& connection, KXHOBJ queue, KXSD descriptor) {
+  KXHOBJ hsub = KXHOBJ_NONE;
   ReconnectOutcome outcome;
   reqKXSUB(connection.Hconn, nullptr, &descriptor, nullptr, &queue, &hsub, &outcome.CompCode,
            &outcome.Reason);
@@ -151,25 +152,38 @@ void reopenSubscription(Walk& walk, const RMOH& subscription) {
   KXSD descriptor = *subscription.SubscriptionDescriptor;
   descriptor.SubExpiry = expiryLeft(subscription);
   descriptor.Options = optionsToSubscribeAgain(descriptor.Options);
-  const ReconnectOutcome outcome = subscribe(*walk.connection, subscription, descriptor);
+  const ReconnectOutcome outcome = subscribe(*walk.connection, subscription.DestinationHandle, descriptor);
   if (outcome.CompCode == KXCC_FAILED)
     return recordFailure(walk, subscription, requestSubscribe, outcome.Reason, false);
   closeIfDeleted(*walk.connection, &subscription);
   closeIfDeleted(*walk.connection, subscription.ManagedQueue);
 }
 
+// ---- Multicast, which goes on whatever the queue manager says ----
+
+// Until a reply gives it a handle again, the queue manager hears nothing more of the object.
+void reopenPublisher(const RKXC& connection, RMOH& publisher) {
+  publisher.Multicast.LiveHandle = KXHOBJ_NONE;
+  open(connection, publisher, *publisher.ObjectDescriptor);
+}
+
+void reopenMulticastSubscription(const RKXC& connection, RMOH& subscription) {
+  subscription.Multicast.LiveHandle = KXHOBJ_NONE;
+  if ((subscription.Flags & objectLogicallyDeleted) != 0) return;
+  // The reply writes into the texts, and deliveries read those of the record meanwhile.
+  KXSD* descriptor = rcafCopySD(*subscription.SubscriptionDescriptor);
+  if (descriptor != nullptr) subscribe(connection, KXHOBJ_NONE, *descriptor);
+  xcsFreeMemFn(0, componentClient, 0, descriptor);
+}
+
 // ---- The walk ----
 
-void reopen(Walk& walk, const RMOH& object) {
-  const RKXC& connection = *walk.connection;
+void reopen(Walk& walk, RMOH& object) {
   switch (object.Kind) {
     case ObjectKind::opened: return reopenObject(walk, object);
     case ObjectKind::subscription: return reopenSubscription(walk, object);
-    // Multicast goes on, whatever the queue manager says.
-    case ObjectKind::multicastPublisher: open(connection, object, *object.ObjectDescriptor); return;
-    case ObjectKind::multicastSubscription:
-      subscribe(connection, object, *object.SubscriptionDescriptor);
-      return;
+    case ObjectKind::multicastPublisher: return reopenPublisher(*walk.connection, object);
+    case ObjectKind::multicastSubscription: return reopenMulticastSubscription(*walk.connection, object);
     case ObjectKind::multicastLocalQueue: return;
   }
 }
@@ -177,7 +191,7 @@ void reopen(Walk& walk, const RMOH& object) {
 // A managed queue moves with its subscription, which comes before it.
 bool rrcReopenHandle(LookupTable*, LookupEntry* entry, void* argument) {
   Walk& walk = *static_cast<Walk*>(argument);
-  const RMOH& object = *static_cast<const RMOH*>(entry->Record);
+  RMOH& object = *static_cast<RMOH*>(entry->Record);
   if (object.Subscription == nullptr) {
     walk.connection->pReopenEntry = entry;
     reopen(walk, object);

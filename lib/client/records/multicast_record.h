@@ -39,11 +39,16 @@ struct HandleStatistics {
 };
 
 struct MulticastState {
-  MulticastInformation Definition;  // set before another thread can find the handle
+  // Set before another thread can find the handle.
+  MulticastInformation Definition;
+  char UserIdentifier[12]{};  // that a subscription's messages get
 
   // The adapter's record, until the close. The statistics use it while the handle is registered with them.
   cumTxPublisher* Publisher = nullptr;
   cumSubscriber* Subscriber = nullptr;
+  // How that close ended. The verb may have to be repeated for the queue manager's sake.
+  std::int32_t CloseCompCode = KXCC_OK;
+  std::int32_t CloseReason = KXRC_NONE;
 
   // Of a subscription: where its publications go; none once the queue's handle is closed. Changed with the
   // statistics mutex and the topic's mutex together, so either is enough to use it.

@@ -1,5 +1,6 @@
 #include <tuple>
 
+#include "lib/client/multicast/multicast.h"
 #include "lib/client/readahead/read_ahead.h"
 #include "lib/client/records/object_handles.h"
 #include "lib/client/verbs/verb_exits.h"
@@ -15,6 +16,7 @@ struct CloseArguments {
   KXHCONN hconn;
   KXHOBJ* hobj;
   std::int32_t options;
+  bool isGone = false;  // a multicast handle may go although its close fails
 
   auto addresses() { return std::tuple(&hconn, &hobj, &options); }
 };
@@ -27,14 +29,20 @@ void removeHandle(VerbFrame& verb, RMOH* object) {
   if ((object->Flags & objectLogicallyDeleted) == 0) freeObjectHandle(object);
 }
 
-void closeOnce(VerbFrame& verb, const CloseArguments& close) {
+void closeWithQueue(VerbFrame& verb, RMOH* object, std::int32_t options) {
+  if (isMulticast(*object)) rmcClose(verb.work, verb.connection, object, verb.compCode, verb.reason);
+  rpqClose(verb.work, object, options, verb.compCode, verb.reason);
+}
+
+void closeOnce(VerbFrame& verb, CloseArguments& close) {
   RMOH* object = rccFindObjectHandle(verb.work, verb.connection, close.hobj, verb.compCode, verb.reason);
   if (object == nullptr) return;
-  if (object->Proxy != nullptr) return rpqClose(verb.work, object, close.options, verb.compCode, verb.reason);
+  if (object->Proxy != nullptr) return closeWithQueue(verb, object, close.options);
 
   VerbRequest request{.Type = requestClose, .ObjectHandle = close.hobj, .CloseOptions = close.options};
   exchange(verb, request);
-  if (!verb.failed()) removeHandle(verb, object);
+  close.isGone = request.IsClosed && isMulticast(*object);
+  if (close.isGone || !verb.failed()) removeHandle(verb, object);
 }
 
 void close(VerbFrame& verb, CloseArguments& close) {
@@ -42,9 +50,9 @@ void close(VerbFrame& verb, CloseArguments& close) {
   if (areHooksDue(verb)) runHook(verb, messageProtectionHooks.skxxCloseBefore, close.addresses());
 
   closeOnce(verb, close);
-  if (!isReconnected(verb)) return;
+  if (close.isGone || !isReconnected(verb)) return;
   do closeOnce(verb, close);
-  while (isReconnected(verb));
+  while (!close.isGone && isReconnected(verb));
   // A queue manager that lost the connection may have lost the handle with it.
   if (*verb.reason == KXRC_OBJECT_HANDLE_INVALID) verb.succeed();
 }
@@ -81,8 +89,8 @@ void rreqKXCLOSE(KXHCONN hconn, KXHOBJ* hobj, std::int32_t options, std::int32_t
 
   hookAfter(verb, messageProtectionHooks.skxxCloseAfter, arguments.addresses());
   exitsAfter(verb, zutCallApiExitsAfterClose, arguments.addresses());
-  if (!verb.failed() && *reason != KXRC_MESSAGES_STILL_QUEUED && arguments.hobj != nullptr)
-    *arguments.hobj = KXHOBJ_NONE;
+  const bool isClosed = verb.failed() ? arguments.isGone : *reason != KXRC_MESSAGES_STILL_QUEUED;
+  if (isClosed && arguments.hobj != nullptr) *arguments.hobj = KXHOBJ_NONE;
   noteEnd(verb);
   if (traceIsOn()) traceEnd(verb, arguments);
 }

@@ -3,6 +3,7 @@
 #include "lib/client/connection/connections.h"
 #include "lib/client/connection/conversation_classes.h"
 #include "lib/client/consume/consume.h"
+#include "lib/client/multicast/multicast.h"
 #include "lib/client/readahead/read_ahead.h"
 #include "lib/client/reconnect/reconnect.h"
 #include "lib/client/records/dispatch_slot.h"
@@ -57,11 +58,12 @@ std::int32_t troubleOfUnitOfWork(const RKXC& connection) {
 }
 
 void leaveQueueManager(VerbFrame& verb, KXHCONN* hconn) {
-  std::int32_t warning = KXRC_NONE;
+  std::int32_t warning = KXRC_NONE, multicastWarning = KXRC_NONE;
   do {
     stopConsumption(verb);
     if (!isStillHeld(verb)) return verb.fail(KXRC_CONNECTION_HANDLE_INVALID);
     *hconn = KXHCONN_NONE;
+    if (const std::int32_t why = rmcCloseAll(verb.work, verb.connection)) multicastWarning = why;
     rpqBackOutUnseenMessages(verb.work, verb.connection);
     const std::int32_t trouble = troubleOfUnitOfWork(*verb.connection);
     VerbRequest request{.Type = requestDisconnect};
@@ -69,6 +71,7 @@ void leaveQueueManager(VerbFrame& verb, KXHCONN* hconn) {
     if (warning == KXRC_NONE && (verb.failed() || trouble == KXRC_UNIT_OF_WORK_BACKED_OUT)) warning = trouble;
   } while (isReconnected(verb));
   rrcRemoveConn(verb.work, verb.connection);  // the end of the session is no failure to mend
+  if (warning == KXRC_NONE) warning = multicastWarning;
   if (*verb.compCode == KXCC_OK && warning != KXRC_NONE) verb.answer(KXCC_WARNING, warning);
 }
 

@@ -58,16 +58,16 @@ struct Source {
 bool findSource(VerbFrame& verb, const GetCall& get, Source* source) {
   *source = {};
   const RSES& session = *verb.work->pSess;
-  if (session.ConvPerSocket == 0) return true;
   const RMOH* object = rccFindObjectHandle(verb.work, verb.connection, &get.hobj, verb.compCode, verb.reason);
   if (object == nullptr) return false;
+  source->isMulticast = isMulticast(*object);
+  if (!source->isMulticast && session.ConvPerSocket == 0) return true;
   if (object->Proxy == nullptr) {
     const bool isSubscription =
         object->Kind == ObjectKind::subscription || object->Kind == ObjectKind::multicastSubscription;
     verb.fail(isSubscription ? KXRC_OBJECT_HANDLE_INVALID : KXRC_NOT_OPEN_FOR_INPUT);
     return false;
   }
-  source->isMulticast = isMulticast(*object);
   const bool asksDirectly =
       (session.CapabilityFlags3 & capability3DirectGet) != 0 && !rpqIsReadingAhead(object->Proxy);
   if (source->isMulticast || !asksDirectly) source->ahead = object->Proxy;

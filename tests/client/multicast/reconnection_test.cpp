@@ -1,0 +1,110 @@
+// Multicast while the queue manager is away, and after it is back.
+#include <kxclient/kxi.h>
+
+#include <algorithm>
+
+#include "tests/client/multicast/site.h"
+
+namespace site {
+namespace {
+
+using standin::Step;
+
+class Reconnection : public Site {
+ protected:
+  void SetUp() override {
+    define([](auto& definition) { definition.statisticsInterval = 1; });
+    for (Application* application : {&publisher, &getter, &consumer})
+      ASSERT_EQ((*application)("listen"), "done");
+    ASSERT_EQ(getter("subscribe s sport/tennis userdata=mine"), "done");
+    ASSERT_EQ(consumer("subscribe s sport/tennis"), "done");
+    ASSERT_EQ(publisher("open p sport/tennis"), "done");
+    ASSERT_EQ(consumer("consume s"), "done");
+    beginMessages(10);
+    expectMessages();
+  }
+
+  void beginMessages(int count) {
+    getter.begin(line("receive s", next_, count));
+    consumer.begin(line("consumed", next_, count));
+    publisher.begin(line("publish p", next_, count, "pause=200"));
+    next_ += count;
+  }
+  void expectMessages() {
+    for (Application* application : {&publisher, &getter, &consumer})
+      EXPECT_EQ(application->answer(), "done");
+  }
+  void expectAllToHear(std::int32_t reason) {
+    for (Application* application : {&publisher, &getter, &consumer})
+      ASSERT_EQ((*application)(line("event handler", reason)), "connection");
+  }
+
+  // The queue manager takes a report on a handle that it does not know for a problem.
+  bool hearsAgainOf(int publishers, int subscriptions) {
+    const std::size_t before = queueManager->statistics().size();
+    return harness::eventually([&] {
+      const auto runs = queueManager->statistics();
+      const auto ofPublishers =
+          std::count_if(runs.begin() + before, runs.end(), [](auto& run) { return run.isPublisher; });
+      return ofPublishers >= publishers && std::ssize(runs) - before - ofPublishers >= 1U * subscriptions;
+    });
+  }
+
+  const Settings reconnects{.connectOptions = KXCNO_RECONNECT};
+  Application publisher{*this, 1, reconnects}, getter{*this, 2, reconnects}, consumer{*this, 2, reconnects};
+
+ private:
+  int next_ = 0;
+};
+
+TEST_F(Reconnection, NothingIsLostAndTheHandlesComeBack) {
+  beginMessages(500);
+  queueManager->stop();
+  expectMessages();
+  expectAllToHear(KXRC_RECONNECTING);
+  beginMessages(200);
+  expectMessages();
+
+  beginMessages(1000);
+  restartQueueManager();
+  expectMessages();
+  expectAllToHear(KXRC_RECONNECTED);
+  EXPECT_EQ(queueManager->counters().handles, 3);
+  EXPECT_TRUE(hearsAgainOf(2, 4));
+
+  EXPECT_EQ(publisher("close p"), "done");
+  EXPECT_EQ(getter("unsubscribe s"), "done");
+  EXPECT_EQ(consumer("stop"), "done");
+  EXPECT_EQ(consumer("unsubscribe s"), "done");
+  EXPECT_EQ(queueManager->counters().handles, 0);
+}
+
+TEST_F(Reconnection, AHandleThatDoesNotComeBackGoesOnAlone) {
+  // These get the numbers that the others had at the queue manager.
+  ASSERT_EQ(publisher("open other weather"), "done");
+  ASSERT_EQ(getter("subscribe other weather"), "done");
+  ASSERT_EQ(consumer("stop"), "done");
+  ASSERT_EQ(consumer("unsubscribe s"), "done");
+  const standin::Fault refusal{.result = {{KXCC_FAILED, 2035}}};
+  queueManager->failNext(Step::open, refusal);
+  queueManager->failNext(Step::subscribe, refusal);
+  queueManager->breakConnections();
+  expectAllToHear(KXRC_RECONNECTED);
+  ASSERT_TRUE(hasHandles(3));
+
+  EXPECT_EQ(publisher("put p alone"), "done");
+  EXPECT_EQ(getter("get s KXSubUserData"), "alone mine");
+  // Once a new handle has been reported twice, those would have been, too.
+  ASSERT_EQ(publisher("open new sport/golf"), "done");
+  EXPECT_TRUE(hearsAgainOf(2, 0));
+
+  const int closes = queueManager->requests(Step::close);
+  EXPECT_EQ(publisher("close p"), "done");
+  EXPECT_EQ(getter("unsubscribe s"), "done");
+  EXPECT_EQ(queueManager->requests(Step::close), closes);
+  EXPECT_EQ(publisher("put other rain"), "done");
+  EXPECT_EQ(getter("get other"), "rain");
+}
+
+}  // namespace
+}  // namespace site
