@@ -37,7 +37,8 @@ bool Site::hasHandles(int count) const {
   return queueManager->waitUntil([count](const standin::Counters& now) { return now.handles == count; });
 }
 
-void Site::TearDown() {
+// The applications that a fixture keeps have ended by now.
+Site::~Site() {
   EXPECT_TRUE(hasHandles(0));
   EXPECT_EQ(queueManager->problems(), "");
 }

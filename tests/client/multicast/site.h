@@ -33,6 +33,7 @@ constexpr int Port = 5000;
 class Site : public testing::Test {
  public:
   explicit Site(int hosts = 3, standin::Options options = {});
+  ~Site() override;
 
   // Changes the definition of "sport", from the next open or subscribe on.
   template <typename Change>
@@ -45,9 +46,6 @@ class Site : public testing::Test {
 
   harness::Network network;
   std::optional<standin::QueueManager> queueManager;
-
- protected:
-  void TearDown() override;
 
  private:
   standin::MulticastDefinition definition_{.group = Group, .port = Port, .heartbeatMilliseconds = 100};
