@@ -292,7 +292,9 @@ TEST_F(Balancing, LeavesNothingBehindWhenDestinationsAndTopicsCloseUnderLoad) {
   EXPECT_TRUE(eventually([&] { return instance.topics.count == 0; }));
   transmitter.events.gate.open();
   EXPECT_TRUE(eventually([&] { return stream.expired(); }));
-  EXPECT_EQ(bpool_counts(*instance.loadBalancer.load()->pool).inUse, 0);
+  const tx::VyrLoadBalancer& balancer = *instance.loadBalancer;
+  EXPECT_EQ(bpool_counts(*balancer.pool).inUse, 0);
+  for (const auto& blocks : balancer.heapBlocks) EXPECT_EQ(bpool_counts(*blocks).inUse, 0);
   EXPECT_TRUE(eventually([&] { return bpool_counts(*instance.memory.packets).inUse == 0; }));
 }
 

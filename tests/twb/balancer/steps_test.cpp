@@ -227,6 +227,29 @@ TEST_F(Steps, ChangesReachTheInnerTopics) {
   EXPECT_EQ(inner.limits.maxAckRetries, 9);
 }
 
+class DirectSend : public Steps {
+ protected:
+  DirectSend() : Steps({"SYNCEVENTLEVEL=2"}, [](vyrTConfig& config) { config.direct_send_sockets = 1; }) {}
+};
+
+// The event would else be raised under the locks of the submit, and the callback may be held up for long.
+TEST_F(DirectSend, AFailureIsToldByTheThreadWhichAStopDoesNotKill) {
+  Balanced topic(transmitter, {.partitions = {partition(1, 50, VYR_LB_PART_BROADCAST)},
+                               .change = [](vyrTxTopicParameters& given) { given.use_direct_send = 1; }});
+  vyrTxDestination refusing = destinationAt(6000);
+  copyText(refusing.dest_address, "10.77.0.255");  // the socket may not broadcast
+  refusing.enable_standby = 0;
+  ASSERT_EQ(topic.tryToAdd(refusing), 0);
+  ASSERT_TRUE(topic.events.waitFor(VYR_MBU_DEST_SEND_FAILURE));  // of the first SPM
+
+  topic.events.gate.close();
+  submitUpTo(topic, 1);
+  ASSERT_TRUE(eventually([&] { return topic.events.gate.waiting() > 0; }));
+  submitUpTo(topic, 2);
+  EXPECT_EQ(tx::vyrLBStop(topic.record.balancer, 50), VYR_BUSY);
+  topic.events.gate.open();
+}
+
 // ---- Waiting ----
 
 enum class End { close, stop };

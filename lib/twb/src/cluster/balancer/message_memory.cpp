@@ -7,6 +7,8 @@ namespace {
 
 constexpr std::int64_t bufferAllowance = 72;  // beyond LBLayerBuffersSizeBytes
 constexpr std::int32_t mostIdleBuffers = 4096;
+constexpr std::size_t smallestHeapBlock = 1024;
+constexpr std::size_t idleBytesOfEachSize = 4 << 20;
 constexpr int triesWithAWait = 2;
 
 constexpr auto relaxed = std::memory_order_relaxed;
@@ -29,6 +31,13 @@ void* takeBuffer(VyrLBTopic& topic, bool mayWait) {
   return buffer;
 }
 
+VyrBufferPool* poolFor(const VyrLoadBalancer& balancer, std::size_t size) {
+  if (size <= balancer.pool->settings.bufferSize) return balancer.pool.get();
+  for (const std::unique_ptr<VyrBufferPool>& blocks : balancer.heapBlocks)
+    if (blocks != nullptr && size <= blocks->settings.bufferSize) return blocks.get();
+  return nullptr;
+}
+
 }  // namespace
 
 bool createPool(VyrLoadBalancer& balancer) {
@@ -39,6 +48,12 @@ bool createPool(VyrLoadBalancer& balancer) {
   balancer.pool = bpool_create({.bufferSize = static_cast<std::size_t>(size),
                                 .capacity = std::min(count, mostIdleBuffers),
                                 .limit = count});
+  for (std::size_t blockSize = smallestHeapBlock;
+       std::unique_ptr<VyrBufferPool> & blocks : balancer.heapBlocks) {
+    blocks = bpool_create(
+        {.bufferSize = blockSize, .capacity = static_cast<std::int32_t>(idleBytesOfEachSize / blockSize)});
+    blockSize *= 2;
+  }
   return balancer.pool != nullptr;
 }
 
@@ -57,15 +72,18 @@ void returnCache(VyrLBTopic& topic) {
 VyrLBMessage* vyrLBAllocMessage(VyrLBTopic& topic, std::size_t length, bool mayWait) {
   const std::size_t partitions = topic.partitions.size();
   const std::size_t size = sizeof(VyrLBMessage) + partitions * sizeof(Placement) + length;
-  const bool fromPool = size <= topic.balancer.pool->settings.bufferSize;
-  void* memory = fromPool ? takeBuffer(topic, mayWait) : std::malloc(size);
+  VyrBufferPool* const pool = poolFor(topic.balancer, size);
+  const bool limited = pool == topic.balancer.pool.get();
+  void* memory = limited           ? takeBuffer(topic, mayWait)
+                 : pool != nullptr ? bpool_get(*pool)
+                                   : std::malloc(size);
   if (memory == nullptr) {
-    if (!fromPool) logAllocationFailure(topic.logger(), "vyrLBAllocMessage", size);
+    if (!limited) logAllocationFailure(topic.logger(), "vyrLBAllocMessage", size);
     return nullptr;
   }
-  auto* message = new (memory) VyrLBMessage{.length = static_cast<std::uint32_t>(length),
-                                            .partitionCount = static_cast<std::uint8_t>(partitions),
-                                            .fromPool = fromPool};
+  auto* message = new (memory) VyrLBMessage{.pool = pool,
+                                            .length = static_cast<std::uint32_t>(length),
+                                            .partitionCount = static_cast<std::uint8_t>(partitions)};
   std::ranges::fill(message->placements(), notSent);
   return message;
 }
@@ -77,10 +95,10 @@ std::span<std::uint8_t> contentOf(VyrLBMessage& message) {
 
 void vyrlb_release_msg(VyrLBTopic& topic, VyrLBMessage& message, Release how) {
   VyrLoadBalancer& balancer = topic.balancer;
-  if (!message.fromPool) {
+  if (message.pool == nullptr) {
     std::free(&message);
-  } else if (how == Release::directly) {
-    bpool_put(*balancer.pool, &message);
+  } else if (how == Release::directly || message.pool != balancer.pool.get()) {
+    bpool_put(*message.pool, &message);
   } else {
     const std::size_t count = balancer.putBackCount.load(relaxed);
     balancer.putBack[count] = &message;

@@ -130,6 +130,8 @@ void askThreadToStop(VyrLoadBalancer& balancer) {
 // The thread is never killed.
 int vyrlb_stop_thread(VyrLoadBalancer& balancer, std::int32_t timeoutMilli) {
   const Deadline deadline = deadlineIn(timeoutMilli > 0 ? timeoutMilli : defaultStopTimeout);
+  if (balancer.thread && balancer.thread.waitUntil(deadline))
+    vyr_log(balancer.instance.logger(), says::threadStopped, threadName, balancer.thread.id());
   return vyr_detach_thread(balancer.instance.logger(), balancer.thread, deadline) ? VYR_SUCCESS : VYR_BUSY;
 }
 

@@ -29,9 +29,9 @@ inline constexpr Placement passed = -3;  // it was broadcast, or the partition h
 struct VyrLBMessage {
   std::uint64_t number = 0;
   QueueLink<VyrLBMessage> link{};  // of the pending queue, and then of the chain
+  VyrBufferPool* pool = nullptr;   // to which it goes back; null for a block of its own
   std::uint32_t length = 0;
   std::uint8_t partitionCount = 0;
-  bool fromPool = false;
   bool sendNow = false;
 
   // Under the acknowledgement lock.
@@ -203,6 +203,9 @@ struct VyrLoadBalancer {
   // Constant after creation.
   VyrTxInstance& instance;
   std::unique_ptr<VyrBufferPool> pool;
+  // Heap blocks of rising sizes for larger messages, without a limit. The heap itself is slow when one thread
+  // allocates and another frees.
+  std::array<std::unique_ptr<VyrBufferPool>, 5> heapBlocks;
   std::size_t putBackSize = 0;
 
   std::atomic<bool> stopping{false};
