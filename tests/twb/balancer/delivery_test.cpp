@@ -23,8 +23,6 @@ Numbers allOf(const std::list<Worker>& workers) {
 
 class Balancing : public Rig {
  protected:
-  using Rig::Rig;
-
   Worker& hire(Balanced& topic, std::int32_t probeTimeout = NeverTimesOut) {
     topic.add(team.emplace_back(workers, 6000 + team.size()), 1, probeTimeout);
     return team.back();
@@ -164,39 +162,41 @@ TEST_F(Balancing, StopsAtTheCapacityOfAManualHistoryUntilTheApplicationAcknowled
   EXPECT_EQ(log.count("too slow"), 1);
 }
 
-// The queue of an inner topic holds far less than the large message, which takes seconds to leave.
-class SlowLine : public Balancing {
- protected:
-  SlowLine()
-      : Balancing({"MAXPENDINGQUEUEKBYTES=500"},
-                  [](vyrTConfig& config) { config.TransRateLimitKbps = 16000; }) {}
+// The queue of an inner topic holds far less than the large message.
+const Keys shortQueue{"MAXPENDINGQUEUEKBYTES=500"};
+constexpr std::size_t Large = 1 << 20;
 
-  void submitLargeMessage(Balanced& topic) {
-    ASSERT_EQ(topic.trySubmit(nullptr, 3 << 20), 0);
-    ASSERT_TRUE(eventually([&] {
-      const std::lock_guard hold(topic.record.balancer.listLock);
-      return topic.record.balancer.blockedOn != nullptr &&
-             topic.record.balancer.blockedOn->pending.submitterWaits;
-    }));
-  }
-};
-
-TEST_F(SlowLine, SendsAMessageAgainWhoseSubmitWasBrokenOff) {
-  Balanced topic(transmitter, {});
-  const Worker& worker = hire(topic);
-  submitLargeMessage(topic);
-  topic.submitUpTo(3);
-  raise(topic.destination(0), VYR_MBU_DEST_PROBE_TIMEOUT);
-  ASSERT_TRUE(topic.settles());
-  EXPECT_EQ(worker.got(), range(1, 3));
-  EXPECT_GT(topic.statistics().bytes_sent, 3u << 20);
+bool threadWaitsIn(tx::vyrTxTopic& inner) {
+  return eventually([&] {
+    const std::lock_guard hold(inner.pending.lock);
+    return inner.pending.submitterWaits && !inner.pending.woken;
+  });
 }
 
-TEST_F(SlowLine, StopsWhileItsThreadWaitsForRoom) {
-  Balanced topic(transmitter, {});
+TEST_F(Balancing, SendsAMessageAgainWhoseSubmitWasBrokenOff) {
+  Transmitter narrow(nullptr, Mbu, shortQueue);
+  Balanced topic(narrow, {});
+  const Worker& worker = hire(topic);
+  tx::VyrLBDestination& only = topic.destination(0);
+  {
+    const std::lock_guard keepsFireOutAway(only.stream->sender.lock);
+    ASSERT_EQ(topic.trySubmit(nullptr, Large), 0);
+    topic.submitUpTo(3);
+    ASSERT_TRUE(threadWaitsIn(*only.stream));
+    raise(only, VYR_MBU_DEST_PROBE_TIMEOUT);
+    ASSERT_TRUE(threadWaitsIn(*only.stream));  // in its second attempt
+  }
+  ASSERT_TRUE(topic.settles());
+  EXPECT_EQ(worker.got(), range(1, 3));
+}
+
+TEST_F(Balancing, StopsWhileItsThreadWaitsForRoom) {
+  Transmitter slow(nullptr, Mbu, shortQueue, [](vyrTConfig& config) { config.TransRateLimitKbps = 200; });
+  Balanced topic(slow, {});
   hire(topic);
-  submitLargeMessage(topic);
-  transmitter.stop();
+  ASSERT_EQ(topic.trySubmit(nullptr, Large), 0);
+  ASSERT_TRUE(threadWaitsIn(*topic.destination(0).stream));
+  slow.stop();
   EXPECT_EQ(topic.record.sent.value(), 0u);
 }
 

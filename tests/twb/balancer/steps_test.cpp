@@ -244,7 +244,10 @@ TEST_F(DirectSend, AFailureIsToldByTheThreadWhichAStopDoesNotKill) {
 
   topic.events.gate.close();
   submitUpTo(topic, 1);
-  ASSERT_TRUE(eventually([&] { return topic.events.gate.waiting() > 0; }));
+  ASSERT_TRUE(eventually([&] {
+    const std::lock_guard hold(topic.record.pending.lock);
+    return !topic.record.pending.threadSends;  // it has taken the event
+  }));
   submitUpTo(topic, 2);
   EXPECT_EQ(tx::vyrLBStop(topic.record.balancer, 50), VYR_BUSY);
   topic.events.gate.open();
