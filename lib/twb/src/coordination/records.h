@@ -189,7 +189,7 @@ struct twbCMClientInstance {
   VyrSocket receive_socket, send_socket;
 
   std::mutex lock;
-  std::condition_variable_any wake;     // for the MessageTransmitter
+  std::condition_variable wake;         // for the MessageTransmitter
   std::condition_variable_any changed;  // a request has ended, a node has changed its state or is unused
 
   State state = State::disconnected;
