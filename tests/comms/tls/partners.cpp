@@ -205,15 +205,18 @@ Repository& Repository::add(const std::string& label, const pki::Certificate& ce
 // ---- stunnel ----
 
 Tunnel::Tunnel(std::uint16_t target, const Settings& settings)
-    : program_(
-          {"stunnel",
-           newFile("stunnel.conf",
-                   "foreground = yes\nsyslog = no\ndebug = info\n"
-                   "securityLevel = 0\nciphers = ALL:eNULL:!kDHE:@SECLEVEL=0\nsslVersionMin = TLSv1\n" +
-                       std::string(settings.allowsResets ? "options = ALLOW_CLIENT_RENEGOTIATION\n" : "") +
-                       "[main]\naccept = 127.0.0.1:" + std::to_string(port_.number) + "\n" +
-                       service(target, settings.chain) + settings.options)}) {
-  program_.awaitListening(port_.number);
+    : settingsFile_(
+          newFile("stunnel.conf",
+                  "foreground = yes\nsyslog = no\ndebug = info\n"
+                  "securityLevel = 0\nciphers = ALL:eNULL:!kDHE:@SECLEVEL=0\nsslVersionMin = TLSv1\n" +
+                      std::string(settings.allowsResets ? "options = ALLOW_CLIENT_RENEGOTIATION\n" : "") +
+                      "[main]\naccept = 127.0.0.1:" + std::to_string(port_.number) + "\n" +
+                      service(target, settings.chain) + settings.options)) {
+  restart();
+}
+
+void Tunnel::restart() {
+  program_.emplace(Words{"stunnel", settingsFile_}).awaitListening(port_.number);
 }
 
 std::string Tunnel::service(std::uint16_t target, const std::vector<pki::Certificate>& chain) {

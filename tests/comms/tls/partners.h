@@ -8,6 +8,7 @@
 #include <functional>
 #include <list>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <thread>
 #include <vector>
@@ -98,11 +99,14 @@ class Tunnel {
   static std::string requiringClientsOf(const pki::Certificate& root);
 
   std::uint16_t port() const { return port_.number; }
-  std::string log() const { return program_.output(); }
+  std::string log() const { return program_->output(); }
+  // Kills it, and starts it again on the same port.
+  void restart();
 
  private:
   ReservedPort port_;
-  Program program_;
+  std::string settingsFile_;
+  std::optional<Program> program_;
 };
 
 // ---- Servers of the test's own ----

@@ -7,6 +7,7 @@
 #include "lib/client/records/session_record.h"
 #include "lib/comms/tls/cipher_specs.h"
 #include "lib/comms/tls/environment_state.h"
+#include "tests/client/exits/sealed_segments.h"
 #include "tests/comms/tls/secure_channel.h"
 #include "tests/queuemanager/shared_socket.h"
 
@@ -321,18 +322,6 @@ TEST_F(SecureChannel, HasAnEnvironmentThatComesAndGoesWithEightThreads) {
 
 class SecureExits : public SecureChannel {
  protected:
-  // The other ends of the sample exits, which scramble a segment and put a seal behind it.
-  static void scramble(standin::Bytes& segment) {
-    for (std::size_t i = 28; i < segment.size(); ++i) segment[i] ^= 0x5A;
-  }
-  static void unseal(standin::Bytes& segment) {
-    segment.resize(segment.size() - 4);
-    scramble(segment);
-  }
-  static void seal(standin::Bytes& segment) {
-    scramble(segment);
-    segment.insert(segment.end(), {'s', 'e', 'a', 'l'});
-  }
   SecureExits()
       : SecureChannel(
             {.maxSegmentSize = 15000,
