@@ -237,11 +237,12 @@ void work() {
   require(harness::eventually([&] { return subscriber.count == (publisher.count + 1) / 2; }));
 }
 
-int run(const harness::Arguments&) {
+int run(const harness::Arguments& arguments) {
   std::thread([] {}).join();  // a sanitizer starts a thread of its own with the first one
   const int threads = harness::runningThreads(), descriptors = harness::openDescriptors();
   work();
-  require(harness::eventually([&] { return harness::runningThreads() <= threads; }));
+  const int idleThreads = arguments.empty() ? 1 : 0;
+  require(harness::eventually([&] { return harness::runningThreads() <= threads + idleThreads; }, 2min));
   require(harness::eventually([&] { return harness::openDescriptors() == descriptors; }));
   return 0;
 }

@@ -17,6 +17,7 @@ inline constexpr char Topic[] = "ticks";
 //   "exit"      nothing: it exits in the middle of everything
 //   "finish"    how many messages each producer has committed
 // When its input ends it disconnects. Whatever is wrong, or left behind then, ends it with status 1.
+// The reconnect thread stays for an idle minute, which it sits out only with an argument.
 extern const harness::Role busyApplication;
 
 }  // namespace together

@@ -144,14 +144,15 @@ TEST_F(Together, EveryNumberIsCommittedOnceWhileQueueManagerAndTunnelRestart) {
   const auto seed =
       static_cast<unsigned>(setting("KX_TEST_SEED", static_cast<int>(std::random_device()() >> 1)));
   std::printf("seed %u\n", seed);
-  harness::Process application(busyApplication());
+  const std::chrono::seconds length(setting("KX_TEST_SECONDS", 0));
+  harness::Process application(length > 0s ? busyApplication({"patient"}) : busyApplication());
   ASSERT_EQ(application.readLine(), "working");
   EXPECT_EQ(queueManager_.counters().connections, 10);
   EXPECT_EQ(queueManager_.counters().sockets, 1);
   EXPECT_TRUE(eventually([&] { return queueManager_.requests(Step::keyResetDone) > 0; }));
 
   std::mt19937 random(seed);
-  const auto start = Clock::now(), end = start + std::chrono::seconds(setting("KX_TEST_SECONDS", 0));
+  const auto start = Clock::now(), end = start + length;
   int blows = 0;
   for (int minute = 1; blows < leastBlows || Clock::now() < end; ++blows) {
     strike(random);
@@ -165,7 +166,7 @@ TEST_F(Together, EveryNumberIsCommittedOnceWhileQueueManagerAndTunnelRestart) {
   const std::string counts = application.readLine().value_or("");
   expectEachNumberOnce(counts);
   const int received = progressOf(application).received;
-  EXPECT_EQ(application.wait(), 0);
+  EXPECT_EQ(application.wait(3min), 0);
   EXPECT_TRUE(queueManager_.messages("IN").empty());
   std::printf("%d blows, %d reconnections, %d key resets, %d publications, messages %s\n", blows,
               queueManager_.requests(Step::reconnected), queueManager_.requests(Step::keyResetDone), received,
