@@ -166,6 +166,23 @@ TEST_F(Durable, AStreamThatHasDeliveredNothingKeepsItsPosition) {
   EXPECT_EQ(position(), 5u);
 }
 
+TEST_F(Durable, WhatTheTransmitterRepeatsFromBeforeThePositionDoesNotComeAgain) {
+  ManagedReceiver receiver(&world.receivingHost(), world.manager.endpoint());
+  ScriptedStream stream(world);
+  {
+    Joiner joiner(receiver, durable);
+    stream.live(1, 1, 5);
+    ASSERT_TRUE(reaches(5));
+  }
+  const int threads = runningThreads();
+  Joiner joiner(receiver, durable);
+  ASSERT_TRUE(eventually([&] { return runningThreads() <= threads; }));  // the store had nothing to add
+  stream.live(1, 1, 5);
+  stream.live(2, 6, 2);
+  ASSERT_TRUE(joiner.waitForNumber(7));
+  EXPECT_TRUE(areConsecutive(joiner.numbers(), 6, 7));
+}
+
 TEST_F(Durable, ASilentManagerFailsTheCreationAndThePositionStands) {
   const manager::Position stored{.sequence = 77};
   world.manager.setPositions({"bank", "teller", ObjectName}, {stored});

@@ -27,7 +27,7 @@ class Switch : public testing::Test {
   }
 
   World world;
-  ManagedReceiver receiver{&world.receivingHost(), world.manager.endpoint(), {"SYNCEVENTLEVEL=2"}};
+  ManagedReceiver receiver{&world.receivingHost(), world.manager.endpoint()};
   ScriptedStream stream{world};
   std::optional<Joiner> joiner;
 };
@@ -118,14 +118,15 @@ TEST_F(Switch, TheStoreCoversALiveLoss) {
   Joiner& topic = join();
   stream.liveRun(3, 4);
   topic.awaitLive(2);
-  stream.liveRun(7, 8);
+  raise(VYR_PACKET_LOSS, 1);
+  stream.liveRun(5, 6);
   topic.awaitLive(4);
-  stream.storeRun(1, 8);
+  stream.storeRun(1, 6);
   world.release();
-  EXPECT_TRUE(topic.tells("new first:1 s1-6 live:7 7-8"));
+  EXPECT_TRUE(topic.tells("new first:1 s1-4 live:5 5-6"));
 }
 
-TEST_F(Switch, AlsoForAnApplicationThatWantsNoEvents) {
+TEST_F(Switch, TheStoreCoversALossOfWhichTheReceiverHasNotToldYet) {
   Joiner& topic = join("", [](vyrRxTopicParameters& t) { t.on_event = nullptr; });
   stream.liveRun(3, 4);
   topic.awaitLive(2);
@@ -133,7 +134,8 @@ TEST_F(Switch, AlsoForAnApplicationThatWantsNoEvents) {
   topic.awaitLive(4);
   stream.storeRun(1, 8);
   world.release();
-  EXPECT_TRUE(topic.tells("s1-6 7-8"));
+  ASSERT_TRUE(topic.waitForNumber(8));
+  EXPECT_TRUE(areConsecutive(topic.numbers(), 1, 8));
 }
 
 TEST_F(Switch, AStoreThatEndsEarlyIsAFailureForEveryStreamThenAndLater) {

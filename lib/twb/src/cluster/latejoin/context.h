@@ -66,11 +66,13 @@ struct twbMsljStream {
   StreamState state = StreamState::fresh;
   bool announced = false;
   HeldQueue held;
+  std::uint64_t lossMark = 0;  // as of the last held packet; it changes with every live loss
 
   SequenceNumber lastPacket;                       // that was delivered
   std::uint64_t lastMessage = 0;                   // of that packet
   bool hasDelivered = false;                       // a message; only then has it a position
   std::optional<SequenceNumber> lastStoredPacket;  // live ones up to it are doubles
+  std::uint64_t startsAfter = 0;                   // the message that a start position names
 
   bool isHolding() const { return state == StreamState::fresh || state == StreamState::retrieving; }
 };
@@ -78,6 +80,7 @@ struct twbMsljStream {
 // The streams of a failover topic share their message numbers, and go live together.
 struct FailoverQueue {
   HeldQueue held;
+  std::uint64_t lossMark = 0;
   std::uint64_t lastMessage = 0;
   bool hasDelivered = false;
   std::optional<std::uint64_t> lastStoredMessage;  // live ones up to it are doubles

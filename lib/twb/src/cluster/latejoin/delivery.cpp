@@ -21,11 +21,23 @@ bool isNewPacket(twbMsljStream& stream, const vyrPacket& live) {
   return distance > 0;
 }
 
+void removeUpTo(vyrPacket& packet, std::uint64_t last) {
+  removeMessages(packet, [last](const vyrMessage& message) { return message.msg_sqn <= last; });
+}
+
+// A transmitter may repair what lies before the start position. Only its own numbers can tell.
+bool keepWhatFollowsTheStart(const vyrRxTopic& topic, const twbMsljStream& stream, vyrPacket& live) {
+  if (firstMessageOf(live) <= stream.startsAfter && topic.numbersByStream() &&
+      live.stream_info->has_msg_numbers != 0)
+    removeUpTo(live, stream.startsAfter);
+  return live.msg_count > 0;
+}
+
 bool keepNewMessages(FailoverQueue& failover, vyrPacket& live) {
   if (!failover.lastStoredMessage) return true;
   const std::uint64_t last = *failover.lastStoredMessage;
   if (firstMessageOf(live) <= last)
-    removeMessages(live, [last](const vyrMessage& message) { return message.msg_sqn <= last; });
+    removeUpTo(live, last);
   else if (++failover.packetsBeyondStored > packetsUntilStoreIsForgotten)
     failover.lastStoredMessage.reset();
   return live.msg_count > 0;
@@ -78,7 +90,8 @@ void logEvent(const twbLateJoin& context, const vyrEvent& event, const void* des
 // ---- Packets ----
 
 bool dropWhatWasStored(twbLateJoin& context, twbMsljStream& stream, vyrPacket& live) {
-  return context.failover ? keepNewMessages(context.failoverQueue, live) : isNewPacket(stream, live);
+  if (context.failover) return keepNewMessages(context.failoverQueue, live);
+  return isNewPacket(stream, live) && keepWhatFollowsTheStart(context.topic, stream, live);
 }
 
 // A stop that comes during the delivery must not keep its position back, or the packet would come again.

@@ -8,7 +8,8 @@ namespace kx::twb::rx {
 
 // ---- Packets. Each is followed by its position ----
 
-// Takes from a live packet what the store has delivered. False when nothing is left of it.
+// Takes from a live packet what the store has delivered, or was told to leave out. False when nothing is left
+// of it.
 bool dropWhatWasStored(twbLateJoin& context, twbMsljStream& stream, vyrPacket& live);
 
 // `taken` is `live` or empty. Announces the stream first, if nothing has yet.

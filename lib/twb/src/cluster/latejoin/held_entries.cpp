@@ -52,6 +52,19 @@ void releaseOldestPacket(twbLateJoin& context) {
   if (oldest != nullptr) releaseFirstPacket(context, *oldest);
 }
 
+// ---- Losses ----
+
+// The receiver's event may be a second late, and the store may reach the packets before the hole sooner.
+// Packets that a filter has emptied leave gaps in the numbers too, but the receiver counts those as
+// delivered.
+bool followsALoss(twbLateJoin& context, twbMsljStream& stream, const vyrPacket& live) {
+  if (!context.topic.isOrdered()) return false;
+  const std::uint64_t delivered = static_cast<const vyrRxStream*>(live.stream)->counters.delivered.total();
+  const std::uint64_t mark = context.failover ? context.topic.messageLoss.lost.total()
+                                              : static_cast<std::uint32_t>(live.last_sqn - delivered);
+  return std::exchange(context.failover ? context.failoverQueue.lossMark : stream.lossMark, mark) != mark;
+}
+
 // ---- Events ----
 
 std::unique_ptr<QueuedEvent> copy_held_event(const vyrEvent& event) {
@@ -74,6 +87,7 @@ std::unique_ptr<QueuedEvent> copy_held_event(const vyrEvent& event) {
 
 void holdPacket(twbLateJoin& context, twbMsljStream& stream, vyrPacket& live, TakenPacket taken) {
   EntryPool& pool = context.pool;
+  if (followsALoss(context, stream, live)) releaseAll(context, context.queueOf(stream));
   if (pool.packetsHeld >= mostHeldPackets) mslj_trim_queues(context);
   if (pool.packetsHeld >= mostHeldPackets) releaseOldestPacket(context);
 

@@ -6,6 +6,13 @@
 namespace kx::twb::rx {
 namespace {
 
+std::uint64_t startOf(const twbLateJoin& context, std::uint64_t id) {
+  for (const vyrStorePosition& position : context.positions)
+    if (position.start_position == VYR_STORE_POSITION_STREAM && streamIdOf(position.stream_id) == id)
+      return static_cast<std::uint64_t>(std::max<std::int64_t>(position.sequence, 0));
+  return 0;
+}
+
 twbMsljStream& add_stream(twbLateJoin& context, twbMsljStream&& record) {
   twbMsljStream& stream = context.streams.emplace_back(std::move(record));
   stream.info.source_address = stream.sourceAddress.c_str();
@@ -33,6 +40,7 @@ twbMsljStream& createStreamInfo(twbLateJoin& context, const vyrStreamInfo& info)
   record.sourceAddress = info.source_address != nullptr ? info.source_address : "";
   record.topicName = info.topic_name != nullptr ? info.topic_name : "";
   record.id = streamIdOf(info.stream_id);
+  record.startsAfter = startOf(context, record.id);
   record.idText = streamIdText(record.id);
   vyr_log(context.logger, late_join_messages::streamCreated, record.idText, record.topicName,
           record.sourceAddress, info.port, info.brisk_lane_mode, info.msg_properties_enabled);

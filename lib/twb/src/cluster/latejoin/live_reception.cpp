@@ -13,16 +13,16 @@ using namespace late_join_messages;
 
 // ---- Packets ----
 
-// One that is first seen after the retrieval has no past to wait for.
 twbMsljStream& streamOf(twbLateJoin& context, const vyrPacket& packet) {
-  if (twbMsljStream* known = mslj_find_stream(context, streamIdOf(packet.stream_info->stream_id)))
-    return *known;
-  twbMsljStream& stream = createStreamInfo(context, *packet.stream_info);
-  if (!context.retrievalDone) return stream;
-  announce_stream(context, stream, firstMessageOf(packet));
-  if (!context.failover) raiseLiveEvent(context, stream, &packet);
+  twbMsljStream* known = mslj_find_stream(context, streamIdOf(packet.stream_info->stream_id));
+  return known != nullptr ? *known : createStreamInfo(context, *packet.stream_info);
+}
+
+// A stream that is first seen after the retrieval has no past to wait for.
+void beginLive(twbLateJoin& context, twbMsljStream& stream, const vyrPacket& first) {
+  announce_stream(context, stream, firstMessageOf(first));
+  if (!context.failover) raiseLiveEvent(context, stream, &first);
   stream.state = StreamState::live;
-  return stream;
 }
 
 void logPacket(const twbLateJoin& context, const vyrPacket& packet) {
@@ -61,6 +61,7 @@ void mslj_on_packet(vyrPacket* packet, void* user) {
   if (context.liveAllowed) {
     twbMsljStream& stream = streamOf(context, *packet);
     if (dropWhatWasStored(context, stream, *packet)) {
+      if (context.retrievalDone && stream.isHolding()) beginLive(context, stream, *packet);
       if (stream.state == StreamState::live)
         return deliverLiveData(context, stream, *packet, std::move(taken));
       if (stream.isHolding()) return holdPacket(context, stream, *packet, std::move(taken));
