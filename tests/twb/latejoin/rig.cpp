@@ -201,9 +201,10 @@ std::vector<std::uint64_t> Joiner::numbers(int port) const {
 bool Joiner::waitForNumber(std::uint64_t number, int port) const {
   return eventually([&] {
     const std::lock_guard hold(mutex_);
-    return std::any_of(notes_.rbegin(), notes_.rend(), [&](const Note& note) {
-      return note.number >= number && (port == 0 || note.port == port);
+    const auto last = std::find_if(notes_.rbegin(), notes_.rend(), [&](const Note& note) {
+      return note.number != 0 && (port == 0 || note.port == port);
     });
+    return last != notes_.rend() && last->number >= number;
   });
 }
 

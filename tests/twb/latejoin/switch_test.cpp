@@ -56,6 +56,7 @@ TEST_P(SwitchBy, TheOldestHeldPacketsGiveWayToASlowStore) {
   }
   stream.storeRun(1, 4200);
   world.release();
+  ASSERT_TRUE(topic.waitForNumber(last));
   EXPECT_TRUE(topic.tells("new first:1 s1-4096 live:4097 4097-8300"));
   vyrRxStatistics statistics{};
   EXPECT_TRUE(eventually([&] { return (statistics = receiver.statistics()).buffers_in_use < 10; }))
