@@ -16,9 +16,11 @@ bool isRestore(int type) {
   return type == RestoreTxMap || type == RestoreRxMap;
 }
 
+// A restored destination may have come without its fields, and so without its partition.
 bool holds(const std::vector<Destination>& destinations, const Destination& wanted) {
   return std::ranges::any_of(destinations, [&](const Destination& one) {
-    return one.address == wanted.address && one.port == wanted.port && one.partition == wanted.partition;
+    return one.address == wanted.address && one.port == wanted.port &&
+           (!one.hasFields || one.partition == wanted.partition);
   });
 }
 
@@ -133,7 +135,7 @@ Manager::Outcome Manager::outcomeOf(const Node& node, const Received& request) c
     case TxStoreLocation: {
       if (!settings_.table.contains(request.topic)) return {NoMatch};
       const StoreLocation& store = settings_.table.at(request.topic).store;
-      const Bytes others = store.connection.empty() ? "" : shortText(store.second) + shortText(store.third);
+      const Bytes others = store.connection.empty() ? "" : shortText(store.source) + shortText(store.topic);
       return {Success, acknowledgement + shortText(store.connection) + others};
     }
     case GetPosition: {
@@ -157,9 +159,9 @@ std::optional<Map> Manager::resolve(const Received& request) const {
   if (!settings_.table.contains(request.topic)) return std::nullopt;
   const Mapping& mapping = settings_.table.at(request.topic);
   Map map = request.map;
+  if (map.ofTransmitter && mapping.balancing) map.balancing = mapping.balancing;
   if (!isRestore(request.type)) {
     map.parameters.takeOver(map.ofTransmitter ? mapping.forTransmitters : mapping.forReceivers);
-    if (map.ofTransmitter && mapping.balancing) map.balancing = mapping.balancing;
     if (!mapping.group.empty() && !map.followsReceivers()) {
       map.destinations.push_back({mapping.group, mapping.port,
                                   mapping.repairPort != 0 ? mapping.repairPort : mapping.port,

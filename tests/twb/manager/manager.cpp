@@ -96,39 +96,46 @@ void Manager::readMessage(const Packet& packet, const Bytes& bytes, const std::s
     if (packet.service != clients_[packet.source].service) throw Malformed("it names another service");
     clients_[packet.source].lastHeard = Clock::now();
   }
-  Received message = decodeMessage(bytes, settings_.version);
+  Received message =
+      decodeMessage(bytes, settings_.version, hooks_.contains(type) ? Uploads::kept : Uploads::checked);
   message.client = packet.source;
   ++logs_[type].arrivals;
   if (takeFault(type, {Fault::drop})) return;
   if (hooks_.contains(type)) hooks_[type](message);
-  if (type == Connect) return connect(packet, message, sender);
+  if (type == Connect) {
+    if (connect(packet, message, sender)) note(message, bytes);
+    return;
+  }
 
   Client& client = clients_[packet.source];
   if (const std::optional<Fault> fault = takeFault(type, {Fault::refuse}))
     return respond(client, message, {fault->status});
   const bool isNew = client.seen.insert(message.sequence).second;
   if (client.seen.size() > KeptNumbers) client.seen.erase(client.seen.begin());
-  if (isNew) note(message);
+  if (isNew) note(message, bytes);
   serve(message, isNew);
 }
 
-void Manager::connect(const Packet& packet, const Received& message, const std::string& sender) {
+// True for one that is taken and is no repetition.
+bool Manager::connect(const Packet& packet, const Received& message, const std::string& sender) {
   const Client caller{.endpoint = {sender, static_cast<std::uint16_t>(message.fields["port"])},
                       .service = packet.service};
-  if (const std::optional<Fault> fault = takeFault(Connect, {Fault::refuse}))
-    return respond(caller, message, {fault->status});
-  if (packet.version > settings_.version) return respond(caller, message, {VersionTooHigh});
+  const std::optional<Fault> refusal = takeFault(Connect, {Fault::refuse});
+  if (refusal || packet.version > settings_.version) {
+    respond(caller, message, {refusal ? refusal->status : VersionTooHigh});
+    return false;
+  }
 
   Client& client = clients_.try_emplace(message.client, caller).first->second;
   client.timeout = std::chrono::milliseconds(message.fields["heartbeat_timeout_milli"]);
   client.lastHeard = Clock::now();
-  if (client.seen.insert(message.sequence).second) note(message);
   Bytes body = nodeEntries(message.client);
   if (settings_.version > 2400) {
     body += u16(1) + u32(settings_.notificationLevel) + u32(settings_.monitoringIntervalMilli) +
             u32(settings_.monitoringLevel);
   }
   respond(client, message, {Success, body});
+  return client.seen.insert(message.sequence).second;
 }
 
 void Manager::serve(const Received& message, bool isNew) {
@@ -170,11 +177,18 @@ void Manager::forgetClient(std::uint64_t client) {
   clients_.erase(client);
 }
 
-void Manager::note(const Received& message) {
+void Manager::note(const Received& message, const Bytes& bytes) {
+  if (isRequestOfManager(message.type - 1)) answers_[message.fields["request"]] = {message.client, bytes};
   Log& ofType = logs_[message.type];
   ++ofType.count;
-  ofType.latest.push_back(message);
+  ofType.latest.push_back({message.client, bytes});
   if (ofType.latest.size() > KeptOfAType) ofType.latest.pop_front();
+}
+
+Received Manager::decode(const Kept& kept) const {
+  Received message = decodeMessage(kept.message, settings_.version);
+  message.client = kept.client;
+  return message;
 }
 
 Bytes Manager::nodeEntries(std::uint64_t client) const {
@@ -281,8 +295,17 @@ const Manager::Log& Manager::log(int type) const {
 }
 
 std::vector<Received> Manager::received(int type) const {
+  std::unique_lock hold(mutex_);
+  const std::deque<Kept> copies = log(type).latest;
+  hold.unlock();
+  std::vector<Received> all;
+  for (const Kept& kept : copies) all.push_back(decode(kept));
+  return all;
+}
+
+std::optional<Received> Manager::latest(int type) const {
   const std::lock_guard hold(mutex_);
-  return {log(type).latest.begin(), log(type).latest.end()};
+  return log(type).latest.empty() ? std::nullopt : std::optional(decode(log(type).latest.back()));
 }
 
 std::size_t Manager::count(int type) const {
@@ -296,8 +319,7 @@ bool Manager::waitFor(int type, std::size_t times, Duration limit) const {
 
 std::optional<Received> Manager::next(int type, Duration limit) const {
   if (!waitFor(type, count(type) + 1, limit)) return std::nullopt;
-  const std::lock_guard hold(mutex_);
-  return log(type).latest.back();
+  return latest(type);
 }
 
 std::size_t Manager::arrivals(int type) const {
@@ -374,12 +396,7 @@ std::optional<Received> Manager::answer(std::uint32_t request, Duration limit) c
   std::optional<Received> found;
   const auto hasCome = [&] {
     const std::lock_guard hold(mutex_);
-    for (const auto& [type, ofType] : logs_) {
-      if (!isRequestOfManager(type - 1)) continue;
-      for (const Received& message : ofType.latest) {
-        if (message.fields["request"] == request) found = message;
-      }
-    }
+    if (answers_.contains(request)) found = decode(answers_.at(request));
     return found.has_value();
   };
   eventually(hasCome, limit);

@@ -21,7 +21,7 @@ using harness::Patience;
 
 // The three texts, in the order in which they travel.
 struct StoreLocation {
-  std::string connection{}, second{}, third{};
+  std::string connection{}, source{}, topic{};
 };
 
 // What the table says of a topic name.
@@ -111,6 +111,7 @@ class Manager {
   // Messages of its clients that were not dropped, without their repetitions. It keeps the last few thousand
   // of each type.
   std::vector<Received> received(int type) const;
+  std::optional<Received> latest(int type) const;
   std::size_t count(int type) const;
   bool waitFor(int type, std::size_t times = 1, Duration limit = Patience) const;
   // Waits for one that comes after this call.
@@ -171,9 +172,14 @@ class Manager {
     Endpoint to;
     Bytes datagram;
   };
+  // Decoded when a test asks: a manager that fell behind its uploads would be sent them again and again.
+  struct Kept {
+    std::uint64_t client;
+    Bytes message;
+  };
   struct Log {
     std::size_t arrivals = 0, count = 0, sent = 0;
-    std::deque<Received> latest{};
+    std::deque<Kept> latest{};
   };
 
   Manager(harness::DatagramSocket socket, const std::string& address, Settings settings);
@@ -182,10 +188,11 @@ class Manager {
   void run();
   void readPacket(const harness::Datagram& datagram);
   void readMessage(const Packet& packet, const Bytes& bytes, const std::string& sender);
-  void connect(const Packet& packet, const Received& message, const std::string& sender);
+  bool connect(const Packet& packet, const Received& message, const std::string& sender);
   void serve(const Received& message, bool isNew);
   void forgetClient(std::uint64_t client);
-  void note(const Received& message);
+  void note(const Received& message, const Bytes& bytes);
+  Received decode(const Kept& kept) const;
   std::optional<Fault> takeFault(int type, std::initializer_list<Fault::Action> actions);
   void respond(const Client& client, const Received& request, const Outcome& outcome);
   std::uint32_t transmit(std::uint64_t id, const Client& client, int type, const Bytes& body);
@@ -216,6 +223,7 @@ class Manager {
   std::map<std::uint64_t, std::map<std::uint32_t, Update>> updates_;  // by node and number
   std::map<PositionKey, std::vector<Position>> positions_;
   std::map<int, Log> logs_;
+  std::map<std::uint32_t, Kept> answers_;  // by the number of their request
   std::vector<std::string> violations_;
   std::map<int, Fault> faults_;
   std::map<int, std::function<void(const Received&)>> hooks_;

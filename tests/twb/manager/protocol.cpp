@@ -259,7 +259,7 @@ void readDestinations(Reader& in, Received& message) {
   }
 }
 
-void readUpload(Reader& in, Received& message) {
+void readUpload(Reader& in, Uploads uploads, Received& message) {
   const int type = message.type;
   const char* const layout = uploadLayout(type);
   require(layout != nullptr, "no client sends this type");
@@ -275,10 +275,10 @@ void readUpload(Reader& in, Received& message) {
     readFields(in, "stream_index:2", fields);
     require(fields["stream_index"] < fields["streams"], "there is no such stream");
   }
-  readFields(in, layout, fields);
+  uploads == Uploads::kept ? readFields(in, layout, fields) : checkFields(in, layout);
 }
 
-void readBodyOfNode(Reader& in, int version, Received& message) {
+void readBodyOfNode(Reader& in, int version, Uploads uploads, Received& message) {
   message.node = in.u64();
   switch (message.type) {
     case ConnectNode: message.identity = readIdentity(in, version); return;
@@ -309,7 +309,7 @@ void readBodyOfNode(Reader& in, int version, Received& message) {
     case TxInstanceCreated: message.instance = in.u16(); return;
     case LeadershipRequest: return readFields(in, "tier:8 leads:1", message.fields);
     case LeadershipRelease: return readFields(in, "tier:8", message.fields);
-    default: return readUpload(in, message);
+    default: return readUpload(in, uploads, message);
   }
 }
 
@@ -365,7 +365,7 @@ int typeOf(std::string_view message) {
   return Reader(message).u16();
 }
 
-Received decodeMessage(std::string_view bytes, int version) {
+Received decodeMessage(std::string_view bytes, int version, Uploads uploads) {
   Reader in(bytes);
   Received message{.type = in.u16(), .sequence = in.u32()};
   require(in.u8() == 0, "the message is a fragment");
@@ -376,7 +376,7 @@ Received decodeMessage(std::string_view bytes, int version) {
   } else if (isRequestOfManager(message.type - 1)) {
     readAnswer(in, message);
   } else if (message.type != Disconnect) {
-    readBodyOfNode(in, version, message);
+    readBodyOfNode(in, version, uploads, message);
   }
   in.expectEnd();
   return message;

@@ -137,7 +137,8 @@ struct Received {
   std::vector<Position> positions{};   // 54, 60
 };
 int typeOf(std::string_view message);
-Received decodeMessage(std::string_view message, int version);
+enum class Uploads { checked, kept };
+Received decodeMessage(std::string_view message, int version, Uploads uploads = Uploads::kept);
 
 // A request of the manager. Each type takes the fields that it needs.
 struct Request {

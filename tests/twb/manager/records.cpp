@@ -18,7 +18,7 @@ void forEachField(std::string_view layout, Visit visit) {
     const std::string_view word = layout.substr(0, layout.find(' '));
     layout.remove_prefix(std::min(layout.size(), word.size() + 1));
     const std::size_t colon = word.find(':');
-    visit(std::string(word.substr(0, colon)), colon == word.npos ? "4" : word.substr(colon + 1));
+    visit(word.substr(0, colon), colon == word.npos ? "4" : word.substr(colon + 1));
   }
 }
 
@@ -34,37 +34,54 @@ bool isEscaped(std::string_view text) {
   return text.size() <= LongestEscapedText;
 }
 
-void readField(Reader& in, const std::string& name, std::string_view form, Record& record) {
-  if (form == "4") {
-    record.numbers[name] = static_cast<std::int32_t>(in.u32());
-  } else if (form == "1") {
-    record.numbers[name] = static_cast<std::int8_t>(in.u8());
-  } else if (form == "2") {
-    record.numbers[name] = in.u16();
-  } else if (form == "8") {
-    record.numbers[name] = static_cast<std::int64_t>(in.u64());
-  } else if (form == "short") {
-    record.texts[name] = in.bytes(in.u16());
-  } else if (form == "long" || form == "escaped") {
-    const Bytes& text = record.texts[name] = in.bytes(in.u32());
-    if (text.find('\0') != text.npos) throw Malformed(name + " holds a NUL");
-    if (form == "escaped" && !isEscaped(text)) throw Malformed(name + " is not escaped");
-  } else if (form == "shm") {
-    const int count = record.numbers[name] = in.u8();
-    if (count > 1) throw Malformed(name + " is neither there nor missing");
-    if (count == 1) readFields(in, SharedMemoryLayout, record, name + ".");
-  } else if (form == "histogram") {
-    const int count = record.numbers[name] = in.u16();
-    if (count > 1 || (count == 0 && in.u16() != 0)) throw Malformed(name + " is neither there nor missing");
-    if (count == 1) readFields(in, HistogramLayout, record, name + ".");
-  } else if (form == "destinations") {
-    const std::int64_t count = record.numbers[name] = in.u32();
+std::int64_t readNumber(Reader& in, std::string_view form) {
+  if (form == "4") return static_cast<std::int32_t>(in.u32());
+  if (form == "8") return static_cast<std::int64_t>(in.u64());
+  if (form == "2") return in.u16();
+  if (form == "1") return static_cast<std::int8_t>(in.u8());
+  throw std::logic_error("there is no such form");
+}
+
+std::string_view readText(Reader& in, std::string_view form) {
+  if (form == "short") return in.take(in.u16());
+  const std::string_view text = in.take(in.u32());
+  if (text.find('\0') != text.npos) throw Malformed("a text holds a NUL");
+  if (form == "escaped" && !isEscaped(text)) throw Malformed("an inline text is not escaped");
+  return text;
+}
+
+void walk(Reader& in, std::string_view layout, Record* record, const std::string& prefix);
+
+// Gives how many there are.
+std::int64_t walkInner(Reader& in, std::string_view form, Record* record, const std::string& name) {
+  if (form == "destinations") {
+    const std::int64_t count = in.u32();
     for (std::int64_t index = 0; index < count; ++index) {
-      readFields(in, TransmitterDestinationLayout, record, name + "." + std::to_string(index) + ".");
+      walk(in, TransmitterDestinationLayout, record, name + "." + std::to_string(index) + ".");
     }
-  } else {
-    throw std::logic_error(name + " has no known form");
+    return count;
   }
+  const bool isHistogram = form == "histogram";
+  const int count = isHistogram ? in.u16() : in.u8();
+  if (count > 1 || (isHistogram && count == 0 && in.u16() != 0))
+    throw Malformed(name + " is neither there nor missing");
+  if (count == 1) walk(in, isHistogram ? HistogramLayout : SharedMemoryLayout, record, name + ".");
+  return count;
+}
+
+// Without a record nothing is kept.
+void walk(Reader& in, std::string_view layout, Record* record, const std::string& prefix) {
+  forEachField(layout, [&](std::string_view field, std::string_view form) {
+    const auto name = [&] { return std::string(prefix).append(field); };
+    if (form == "short" || form == "long" || form == "escaped") {
+      const std::string_view text = readText(in, form);
+      if (record != nullptr) record->texts[name()] = text;
+    } else {
+      const std::int64_t number =
+          form.size() == 1 ? readNumber(in, form) : walkInner(in, form, record, name());
+      if (record != nullptr) record->numbers[name()] = number;
+    }
+  });
 }
 
 }  // namespace
@@ -74,20 +91,22 @@ void Record::takeOver(const Record& other) {
   for (const auto& [name, text] : other.texts) texts[name] = text;
 }
 
-void readFields(Reader& in, std::string_view layout, Record& record, const std::string& prefix) {
-  forEachField(layout, [&](const std::string& name, std::string_view form) {
-    readField(in, prefix + name, form, record);
-  });
+void readFields(Reader& in, std::string_view layout, Record& record) {
+  walk(in, layout, &record, "");
+}
+
+void checkFields(Reader& in, std::string_view layout) {
+  walk(in, layout, nullptr, "");
 }
 
 Bytes writeFields(std::string_view layout, const Record& record) {
   Bytes bytes;
-  forEachField(layout, [&](const std::string& name, std::string_view form) {
+  forEachField(layout, [&](std::string_view field, std::string_view form) {
+    const std::string name(field);
     if (form == "short") {
       bytes += shortText(record.texts.contains(name) ? record.texts.at(name) : "");
     } else {
-      bytes +=
-          harness::bigEndian(record.numbers.contains(name) ? record[name] : 0, std::stoi(std::string(form)));
+      bytes += harness::bigEndian(record.numbers.contains(name) ? record[name] : 0, form[0] - '0');
     }
   });
   return bytes;

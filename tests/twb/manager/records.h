@@ -25,7 +25,9 @@ struct Record {
 // A layout is a row of words NAME or NAME:FORM. Without a form the field has 4 bytes. The forms are 1, 2 and
 // 8 for other widths, `short` and `long` for texts behind a length of 2 and 4 bytes, `escaped` for a long one
 // that is escaped, and `shm`, `destinations` and `histogram` for inner records.
-void readFields(Reader& in, std::string_view layout, Record& record, const std::string& prefix = "");
+void readFields(Reader& in, std::string_view layout, Record& record);
+// As strict, and far quicker.
+void checkFields(Reader& in, std::string_view layout);
 // Numbers and short texts only. A field that the record lacks goes as 0, or empty.
 Bytes writeFields(std::string_view layout, const Record& record);
 

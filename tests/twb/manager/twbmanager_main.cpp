@@ -13,7 +13,7 @@ using manager::Manager;
 
 constexpr char Usage[] =
     "usage: twbmanager ADDRESS PORT [--version N] [--monitor LEVEL MILLISECONDS] [--topic NAME]...\n"
-    "                  [--map NAME GROUP PORT]... [--store NAME CONNECTION SECOND THIRD]...\n";
+    "                  [--map NAME GROUP PORT]... [--store NAME CONNECTION SOURCE TOPIC]...\n";
 
 manager::Settings settingsOf(std::span<char*> words) {
   const auto word = [&] {
