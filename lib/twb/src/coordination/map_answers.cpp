@@ -312,8 +312,11 @@ void countUpdate(twbCMNode& node, SequenceNumber number) {
 
 bool takeUpdate(twbCMNode& node, ReceivedMessage& received, MapBody& body) {
   const bool decoded = readEntry(node, received, body);
-  if (decoded) countUpdate(node, body.updateSqn);
   MapRecord* map = findMap(node, received, body.slot, slotNotValid);
+  // One that has overtaken its map's answer stays uncounted, and is asked for until the map can take it.
+  const bool isEarly =
+      map != nullptr && (map->status == MapStatus::requested || map->status == MapStatus::restoring);
+  if (decoded && !isEarly) countUpdate(node, body.updateSqn);
   if (map == nullptr) return false;
   const MapMessage message{node, received, body, *map};
   if (!decoded) return refuseUndecoded(message);
@@ -322,9 +325,7 @@ bool takeUpdate(twbCMNode& node, ReceivedMessage& received, MapBody& body) {
     tellDestinationsAdded(message);
     return true;
   }
-  // It is asked for again only while the map is on its way to where it could take it.
-  if (received.request != nullptr && map->status != MapStatus::requested &&
-      map->status != MapStatus::restoring)
+  if (received.request != nullptr && !isEarly)
     endRequest(node.client, *std::exchange(received.request, nullptr), Ending::answered);
   return false;
 }
