@@ -44,6 +44,24 @@ TEST(ApiMutex, IsRecursiveAndKeepsOthersOutForTheirTime) {
   EXPECT_TRUE(takenElsewhere(0));
 }
 
+TEST(ApiMutex, AThreadThatTakesItAgainAndAgainLetsOthersIn) {
+  constexpr int TooMany = 500;
+  std::atomic<int> holds = 0;
+  const std::jthread greedy([&](std::stop_token stop) {
+    while (!stop.stop_requested()) {
+      const ApiHold hold = vyr_rx_api_lock();
+      ++holds;
+      std::this_thread::sleep_for(2ms);
+    }
+  });
+  for (int round = 0; round < 10; ++round) {
+    for (const int seen = holds; holds == seen;) std::this_thread::yield();
+    const int before = holds;
+    while (!vyr_rx_api_lock_timed(round % 2 == 0 ? 0.01 : 0.5) && holds - before < TooMany) continue;
+    ASSERT_LT(holds - before, TooMany);
+  }
+}
+
 TEST(Threads, AStopWaitsNoLongerThanItsDeadlineAndMayBeRepeated) {
   StopFlag stop;
   VyrThread thread;

@@ -5,6 +5,8 @@
 #include <cmath>
 #include <new>
 
+#include "platform/common/fair_lock.h"
+
 namespace kx::twb {
 namespace {
 
@@ -18,8 +20,9 @@ ApiHold holdWithin(ApiMutex& mutex, double seconds) {
 
 }  // namespace
 
+// Fair, since a topic's creation holds it while it waits for the manager, and the next may follow at once.
 void ApiMutex::lock() {
-  if (xcsCreateThreadMutexSemX(&handle_, 0, 0) != rcOk) throw std::bad_alloc();
+  if (xcsCreateThreadMutexSemX(&handle_, 0, mutexIsFair) != rcOk) throw std::bad_alloc();
   // The thread that ends the process is refused a mutex that another one holds. It must not go on without.
   while (xcsRequestThreadMutexSem(handle_, waitWithoutLimit) != rcOk) sleepMilliseconds(1);
 }
@@ -30,8 +33,10 @@ void ApiMutex::unlock() {
 
 bool ApiMutex::lockWithin(double seconds) {
   const auto milliseconds = static_cast<std::int32_t>(std::ceil(std::clamp(seconds * 1000, 0.0, 2e9)));
+  // A short wait would be over before it had a place in the line.
+  const auto request = milliseconds <= FairLock::patience ? requestMutexUrgently : xcsRequestThreadMutexSem;
   if (const MutexHandle handle = std::atomic_ref(handle_).load(std::memory_order_acquire))
-    return xcsRequestThreadMutexSem(handle, milliseconds) == rcOk;
+    return request(handle, milliseconds) == rcOk;
   sleepMilliseconds(static_cast<unsigned>(milliseconds));
   return false;
 }

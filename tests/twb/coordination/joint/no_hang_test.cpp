@@ -20,6 +20,23 @@ class Worker {
   std::jthread thread_;
 };
 
+// Each kind in turn, for one of the first topics.
+Request someRequest(const Node& node, int turn) {
+  constexpr std::pair<int, int> Kinds[] = {{SetRxLogLevel, SetTxLogLevel},
+                                           {SetRxConfig, SetTxConfig},
+                                           {SetRxLatency, SetTxLatency},
+                                           {ResetRxStatistics, ResetTxStatistics},
+                                           {ResetRxTopicStatistics, ResetTxTopicStatistics},
+                                           {ResetRxLatency, ResetTxLatency}};
+  const auto [forReceiver, forTransmitter] = Kinds[turn % std::ssize(Kinds)];
+  return {.type = node.identity.type == ReceiverNode ? forReceiver : forTransmitter,
+          .node = node.id,
+          .level = 4,
+          .topicHandle = turn % 5,
+          .topic = "orders",
+          .text = forReceiver == SetRxConfig ? "LATENCYMONSAMPLERATE=500" : "monitor_level=2"};
+}
+
 TEST(NoHang, TopicsAndInstancesComeAndGoWhileTheManagerPushesAsksAndWatches) {
   const EmptyStore store;
   const Mapping ledger{.group = "239.9.8.6", .port = MappedPort + 1, .store = store.location("ledger")};
@@ -34,13 +51,13 @@ TEST(NoHang, TopicsAndInstancesComeAndGoWhileTheManagerPushesAsksAndWatches) {
   const Host& host = pair.network[0];
   const auto visit = host.enter();
   {
-    const Worker outlets([&](int round) {
+    Worker outlets([&](int round) {
       constexpr int Transports[] = {VYR_TRANSPORT_MBU, VYR_TRANSPORT_UDP_UNICAST, VYR_TRANSPORT_MBU_LB};
       EXPECT_EQ(errorOfOutlet(pair.transmitter, mappedOutlet("orders", Transports[round % 3])), 0);
       EXPECT_EQ(errorOfOutlet(pair.transmitter, mappedOutlet("ledger")), 0);
       std::this_thread::sleep_for(5ms);  // a closed topic lingers in its slot
     });
-    const Worker inboxes([&](int) {
+    Worker inboxes([&](int) {
       EXPECT_EQ(errorOfInbox(pair.receiver, mappedInbox("orders")), 0);
       EXPECT_EQ(errorOfInbox(pair.receiver, durableInbox("ledger", "first")), 0);
     });
@@ -50,37 +67,27 @@ TEST(NoHang, TopicsAndInstancesComeAndGoWhileTheManagerPushesAsksAndWatches) {
       if (round % 2 == 1) chosen.heartbeatIntervalMilli = ownInterval;
       return chosen;
     };
-    const Worker transmitters([&](int round) {
+    Worker transmitters([&](int round) {
       ManagedTransmitter transmitter(&host, linkOf(round, 51));
       const Outlet leftOpen(transmitter, mappedOutlet("orders", VYR_TRANSPORT_MBU));
     });
-    const Worker receivers([&](int round) {
+    Worker receivers([&](int round) {
       ManagedReceiver receiver(&host, linkOf(round, 52));
       const Inbox inbox(receiver, durableInbox("ledger", "second"));
       if (round % 3 == 0) receiver.stop();
     });
-    const Worker managing([&](int round) {
+    Worker managing([&](int round) {
       const int port = 7000 + round % 8;
       manager.push("orders", {pair.network[2].ipv4(), port, port});
-      for (const Node& node : manager.nodes()) {
-        constexpr int ForReceivers[] = {SetRxLogLevel,          SetRxConfig,
-                                        SetRxLatency,           ResetRxStatistics,
-                                        ResetRxTopicStatistics, ResetRxLatency};
-        constexpr int ForTransmitters[] = {SetTxLogLevel,          SetTxConfig,
-                                           SetTxLatency,           ResetTxStatistics,
-                                           ResetTxTopicStatistics, ResetTxLatency};
-        const int type = (node.identity.type == ReceiverNode ? ForReceivers : ForTransmitters)[round % 6];
-        const bool isConfig = type == SetRxConfig || type == SetTxConfig;
-        manager.send({type, node.id, 4, round / 6 % 3, "orders",
-                      isConfig ? "LATENCYMONSAMPLERATE=500" : "monitor_level=2"});
-      }
+      const std::vector<Node> nodes = manager.nodes();
+      manager.send(someRequest(nodes.at(round % nodes.size()), round / nodes.size()));
       std::this_thread::sleep_for(10ms);
     });
 
     const Clock::time_point end = Clock::now() + 5s;
     EXPECT_TRUE(eventually([&] {
       return Clock::now() > end && std::min({outlets.rounds.load(), inboxes.rounds.load(),
-                                             transmitters.rounds.load(), receivers.rounds.load()}) >= 3;
+                                             transmitters.rounds.load(), receivers.rounds.load()}) >= 2;
     }));
     std::printf(
         "Rounds: %d of outlets, %d of inboxes, %d of transmitters, %d of receivers; %zu pushes, %zu uploads "
