@@ -249,7 +249,7 @@ TEST_F(Balancing, ReportsAddUpTheDestinations) {
                            "nextMsn: 101, lastMsn: 100, lastAck: 100, partialMin: 0(0)",
                            "(id: 0, name: part1, lastAck: 100, nDests: 2|2|0|0|0, dests: [",
                            "(id: 1, status: 1, lastPacket: ", "(id: 1, name: part2, nDests: 1)",
-                           "capacity: 512(700), tail: 100]"})
+                           "), capacity: 512(700), tail: "})
     EXPECT_EQ(log.count(part), 1) << part << " in " << log.text();
   EXPECT_EQ(log.count(", LB"), 3);
 

@@ -122,7 +122,8 @@ TEST_F(Steps, AMessageThatIsHalfwayThroughThePartitionsGoesToEachOnce) {
   raise(spare, ComesUp);
   ASSERT_TRUE(holds(spare, {2}));
   acknowledge(spare, 1);
-  letThreadRun(topic);  // nobody owes an acknowledgement of 2, yet it must stay
+  letThreadRun(topic);
+  EXPECT_EQ(topic.history(), (Numbers{1, 2}));  // nobody owes an acknowledgement of 2, yet it must stay
 
   acknowledge(narrow, 1);
   ASSERT_TRUE(holds(narrow, {2}));
