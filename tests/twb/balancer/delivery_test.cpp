@@ -113,6 +113,21 @@ TEST_F(Balancing, TakesBackAReceiverThatWasStopped) {
   expectAllWithFewDoubles(topic);
 }
 
+TEST_F(Balancing, AReceiverThatIsReplacedBeforeItIsMissedLeavesItsShareToItsSuccessor) {
+  Balanced topic(transmitter, {.history = 2000});
+  Worker& victim = hire(topic);
+  topic.submitUpTo(10);
+  ASSERT_TRUE(topic.settles());
+  victim.kill();
+  topic.submitUpTo(20);
+  ASSERT_TRUE(eventually([&] { return topic.statistics().messages_sent == 20; }));
+
+  const Worker successor(workers, victim.port);
+  topic.submitUpTo(30);
+  ASSERT_TRUE(topic.settles());
+  EXPECT_EQ(successor.got(), range(11, 30));
+}
+
 TEST_F(Balancing, ServesSixtyFourPartitions) {
   Shape shape{{}, 512};
   for (int id = 1; id <= 64; ++id) shape.partitions.push_back(partition(id));

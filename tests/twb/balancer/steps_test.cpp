@@ -136,6 +136,18 @@ TEST_F(Steps, AMessageThatIsHalfwayThroughThePartitionsGoesToEachOnce) {
   EXPECT_TRUE(topic.settles());
 }
 
+TEST_F(Steps, WhatFillsTheHistoryGoesAgainAheadOfAMessageThatWaitsForRoomThere) {
+  Balanced topic(transmitter, {{partition(1, 1000)}, 512});
+  Destination &failing = joinActive(topic, 0), &spare = join(topic, 1);
+  submitUpTo(topic, 513);
+  ASSERT_TRUE(eventually([&] { return topic.record.partialMin == 513; }));
+  raise(failing, Fails);
+  raise(spare, ComesUp);
+  ASSERT_TRUE(holds(spare, range(1, 512)));
+  acknowledge(spare, 512);
+  EXPECT_TRUE(holds(spare, {513}));
+}
+
 TEST_F(Steps, ADestinationThatIsBackBeforeTheMaintenanceLosesNothing) {
   Balanced topic(transmitter, {.history = 512});
   Destination& only = joinActive(topic, 0);

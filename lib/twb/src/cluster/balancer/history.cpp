@@ -135,13 +135,14 @@ std::size_t clean(VyrLBTopic& topic, std::size_t limit) {
 
 // ---- Under the topic lock ----
 
-// The chain's first message may have begun its round of the partitions, and finishes that first.
-void putIntoChain(VyrLBTopic& topic, MessageQueue& lost) {
+// A first message that has begun its round of the partitions finishes that first. One that has not entered
+// the history goes behind the lost ones: they may be what fills the history, and leave it only when sent.
+void putIntoChain(VyrLBTopic& topic, MessageQueue& lost, std::uint64_t lastEntered) {
   const std::lock_guard hold(topic.pending.lock);
   const std::uint64_t lowest = lost.front()->number;
   MessageQueue others;
   topic.chain.moveTo(others);
-  others.moveTo(topic.chain, 1);
+  if (!others.empty() && others.front()->number <= lastEntered) others.moveTo(topic.chain, 1);
   lost.moveTo(topic.chain);
   others.moveTo(topic.chain);
   topic.pending.threadSends = true;
@@ -184,9 +185,11 @@ void vyrlb_hist2pq(VyrLBDestination& destination) {
   VyrLBTopic& topic = destination.partition.topic;
   MessageQueue lost;
   std::size_t marked = 0;
+  std::uint64_t lastEntered = 0;
   {
     const std::lock_guard hold(topic.history.lock);
     const std::lock_guard flags(topic.ackLock);
+    lastEntered = topic.history.lastEntered;
     for (std::size_t position = 0; position < topic.history.messages.size(); ++position) {
       VyrLBMessage& message = *topic.history.messages[position];
       if (!markForResending(destination, message)) continue;
@@ -194,7 +197,7 @@ void vyrlb_hist2pq(VyrLBDestination& destination) {
       if (!isInChain(message)) lost.push(message);
     }
   }
-  if (!lost.empty()) putIntoChain(topic, lost);
+  if (!lost.empty()) putIntoChain(topic, lost, lastEntered);
   const ShownDestination shown(destination);
   vyr_log(topic.logger(), says::balancer::resubmitted, __LINE__, marked, shown.address, shown.port,
           shown.partitionId, shown.index, topic.stream.streamIdText);
