@@ -67,6 +67,14 @@ bool passesSelector(Logger logger, vyrRxTopic& topic, Bytes block) {
   return MsgSelEvaluate(*topic.selector, std::span(topic.propertyTable).first(count));
 }
 
+void describeBody(const MessageParts& parts, vyrMessage& record) {
+  record.data = parts.data.data();
+  record.length = static_cast<std::uint32_t>(parts.data.size());
+  record.label = parts.label;
+  record.header_length = parts.headerLength;
+  record.order_info_length = record.ack_sqn = 0;
+}
+
 }  // namespace
 
 bool parse_props(const VyrRxInstance& instance, vyrRxTopic& topic, MessageLayout layout,
@@ -75,11 +83,7 @@ bool parse_props(const VyrRxInstance& instance, vyrRxTopic& topic, MessageLayout
       passesBrisklane(topic, layout.brisklaneMode, parts, instance.clock) &&
       (!layout.properties || !topic.selector || passesSelector(instance.logger, topic, parts.propertyBlock));
   if (record.selected == 0) return false;
-  record.data = parts.data.data();
-  record.length = static_cast<std::uint32_t>(parts.data.size());
-  record.label = parts.label;
-  record.header_length = parts.headerLength;
-  record.order_info_length = record.ack_sqn = 0;
+  describeBody(parts, record);
   return true;
 }
 
@@ -92,9 +96,14 @@ std::int32_t markWantedMessages(const VyrRxInstance& instance, vyrRxTopic& topic
     const Bytes content(static_cast<const std::uint8_t*>(record.data) - record.header_length,
                         record.header_length + record.length);
     MessageParts parts;
-    record.selected =
-        readMessage(content, layout, parts) && parse_props(instance, topic, layout, parts, record);
-    wanted += record.selected;
+    if (!readMessage(content, layout, parts)) {
+      record.selected = 0;
+      record.length = 0;
+    } else if (parse_props(instance, topic, layout, parts, record)) {
+      ++wanted;
+    } else {
+      describeBody(parts, record);
+    }
   }
   return wanted;
 }
