@@ -54,12 +54,17 @@ TEST(ApiMutex, AThreadThatTakesItAgainAndAgainLetsOthersIn) {
       std::this_thread::sleep_for(2ms);
     }
   });
-  for (int round = 0; round < 10; ++round) {
-    for (const int seen = holds; holds == seen;) std::this_thread::yield();
-    const int before = holds;
-    while (!vyr_rx_api_lock_timed(round % 2 == 0 ? 0.01 : 0.5) && holds - before < TooMany) continue;
-    ASSERT_LT(holds - before, TooMany);
-  }
+  std::jthread([&] {
+    // Else its wake-up may push the greedy thread off a busy processor, and let it in by luck.
+    const sched_param unused{};
+    ASSERT_EQ(sched_setscheduler(0, SCHED_BATCH, &unused), 0);
+    for (int round = 0; round < 10; ++round) {
+      for (const int seen = holds; holds == seen;) std::this_thread::yield();
+      const int before = holds;
+      while (!vyr_rx_api_lock_timed(round % 2 == 0 ? 0.01 : 0.5) && holds - before < TooMany) continue;
+      ASSERT_LT(holds - before, TooMany);
+    }
+  }).join();
 }
 
 TEST(Threads, AStopWaitsNoLongerThanItsDeadlineAndMayBeRepeated) {
