@@ -68,7 +68,8 @@ bool routeByObject(VerbCall& call, bool* servedLocally) {
   }
   call.object = rccFindObjectHandle(call.work, call.connection, handle, call.compCode, call.reason);
   if (call.object == nullptr) return false;
-  call.serverHandle = call.object->ServerHandle;
+  call.serverHandle =
+      isMulticast(*call.object) ? call.object->Multicast.LiveHandle.load() : call.object->ServerHandle;
 
   if (!isMulticast(*call.object) || call.verb.Type == requestSpi) return true;
   if (servedLocally != nullptr) *servedLocally = true;

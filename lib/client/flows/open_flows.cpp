@@ -136,7 +136,7 @@ void closeFlow(VerbCall& call) {
   if (overMulticast) rmcClose(call.work, call.connection, call.object, &compCode, &reason);
 
   // The number of a handle that did not come back with a reconnection may be another object's by now.
-  const bool isKnownThere = !overMulticast || call.object->Multicast.LiveHandle != KXHOBJ_NONE;
+  const bool isKnownThere = !overMulticast || call.serverHandle != KXHOBJ_NONE;
   if (isKnownThere && !exchangeClose(call)) return;
   call.verb.IsClosed = true;
   if (overMulticast && (*call.reason == KXRC_NONE || compCode == KXCC_FAILED)) {

@@ -111,6 +111,19 @@ TEST_F(ForeignPublications, PropertiesWithoutANameGetOneFromTheirIdentifier) {
             "text A CB narrow <2471> unknown positive negative beyond");
 }
 
+TEST_F(ForeignPublications, ANameThatIsNoTextDropsTheMessageWhenPropertiesAreVerified) {
+  setenv("ZVT_VERIFY_PROPERTIES", "1", 1);
+  Application verifier(*this, 2);
+  unsetenv("ZVT_VERIFY_PROPERTIES");
+  ASSERT_EQ(verifier("subscribe s sport/tennis"), "done");
+  const harness::Bytes sound = propertyBlock(sample);
+  const harness::Bytes unsound = harness::propertyBlock({{Property::Kind::bytes, "\xFF\xFE", "value", 2}});
+  sender.send(sender.spm());
+  sender.send(sender.batch({sound + "first", unsound + "second", sound + "third"}));
+  for (const char* text : {"first", "second", "third"}) EXPECT_EQ(subscriber("get s"), text);
+  for (const char* text : {"first", "third"}) EXPECT_EQ(verifier("get s"), text);
+}
+
 TEST_F(ForeignPublications, MutatedPropertyBlocksNeverCrashASubscriber) {
   ASSERT_EQ(subscriber("subscribe selected sport/tennis \"selector=colour LIKE 'r%' AND price > 1\""),
             "done");

@@ -1,6 +1,9 @@
 // What event handlers and consumers hear of the publishers of their topics.
 #include <kxclient/kxi.h>
 
+#include "lib/client/consume/multicast_events.h"
+#include "lib/client/multicast/handle_events.h"
+#include "lib/client/records/object_handle_record.h"
 #include "tests/client/multicast/site.h"
 
 namespace site {
@@ -75,6 +78,38 @@ TEST_F(Events, AConsumerCanCloseItsSubscriptionInsideAnEventCall) {
   EXPECT_EQ(subscriber("event consumer 10"), "closed: done done");
   EXPECT_TRUE(hasHandles(1));
   EXPECT_EQ(subscriber("disconnect"), "done");
+}
+
+// As they do for a handler that is suspended, or slow.
+TEST(WaitingEvents, AreCopiesAndOnlyTheNewestStay) {
+  using namespace kx;
+  RKXC connection;
+  connection.Consumption.Marks = consumeHandlerHearsMulticast;
+  RMOH publisher;
+  publisher.Kind = ObjectKind::multicastPublisher;
+  publisher.ClientHandle = 7;
+  char text[] = "Lost.";
+  for (std::int32_t count = 0; count < 1030; ++count) {
+    void* parameters[] = {text, &count};
+    rmcOnHandleEvent(nullptr, &connection, {&publisher, parameters, 2, KXMCEV_MESSAGE_LOSS, 99, "host", ""});
+  }
+  rmcOnHandleEvent(nullptr, &connection, {&publisher, nullptr, 0, KXMCEV_STREAM_ERROR, 99, "host", ""});
+  text[0] = '?';
+
+  const auto& events = connection.Consumption.MulticastEvents;
+  ASSERT_EQ(events.size(), 1024U);
+  const std::vector<void*>& oldest = events.front()->Block;
+  ASSERT_EQ(oldest.size(), 5U);
+  EXPECT_STREQ(static_cast<const char*>(oldest[KXMCEV_ENTRY_TEXT]), "Lost.");
+  EXPECT_EQ(*static_cast<const std::int32_t*>(oldest[KXMCEV_ENTRY_LOST_COUNT]), 7);
+  EXPECT_EQ(oldest[4], nullptr);
+  const std::vector<void*>& bare = events.back()->Block;
+  ASSERT_EQ(bare.size(), 3U);
+  EXPECT_EQ(bare[KXMCEV_ENTRY_TEXT], nullptr);
+  EXPECT_EQ(*static_cast<const std::int32_t*>(bare[KXMCEV_ENTRY_SOURCE_PORT]), 99);
+
+  dropMulticastEventsOf(&connection, publisher.ClientHandle);
+  EXPECT_TRUE(events.empty());
 }
 
 }  // namespace

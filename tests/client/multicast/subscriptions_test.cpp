@@ -120,6 +120,16 @@ TEST_F(Subscriptions, TheNamesThatTheSubscriberSetsAreNotTakenFromThePublisher) 
   }
 }
 
+TEST_F(Subscriptions, AGetThatSaysNothingOfPropertiesFindsThemBeforeTheData) {
+  ASSERT_EQ(subscriber("subscribe s sport/tennis"), "done");
+  ASSERT_EQ(publisher("open p sport/tennis"), "done");
+  ASSERT_EQ(publisher("put p text"), "done");
+  const std::string message = subscriber("get-plain s");
+  EXPECT_TRUE(message.starts_with(KXFMT_RF_HEADER_2)) << message;
+  EXPECT_NE(message.find("sport/tennis"), message.npos);
+  EXPECT_TRUE(message.ends_with("text"));
+}
+
 TEST_F(Subscriptions, ALateSubscriberGetsTheHistory) {
   define([](auto& definition) { definition.lateJoin = 1; });
   ASSERT_EQ(publisher("open p sport/tennis"), "done");

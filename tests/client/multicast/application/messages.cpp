@@ -1,4 +1,5 @@
 // Puts and gets.
+#include <algorithm>
 #include <chrono>
 #include <optional>
 #include <thread>
@@ -112,6 +113,24 @@ const Command getCommand("get", [](const Line& line) -> std::string {
   for (std::size_t index = 1; index < line.words.size(); ++index)
     room += " " + properties.inquire(line[index]);
   return room;
+});
+
+// get-plain NAME: with no word about properties; the format and the data, with blanks for what is no text
+const Command getPlainCommand("get-plain", [](const Line& line) -> std::string {
+  KXMD md = KXMD_DEFAULT;
+  KXGMO gmo = KXGMO_DEFAULT;
+  gmo.Options = KXGMO_WAIT | KXGMO_NO_SYNCPOINT;
+  gmo.WaitInterval = Patience;
+  std::string room(10000, '\0');
+  std::int32_t length = 0;
+  Outcome outcome;
+  KXGET(connection, handles.at(line[0]).object, &md, &gmo, std::ssize(room), room.data(), &length,
+        &outcome.compCode, &outcome.reason);
+  if (!outcome.isDone()) return outcome;
+  room.resize(length);
+  std::ranges::replace_if(
+      room, [](char byte) { return byte < ' '; }, ' ');
+  return std::string(md.Format, sizeof md.Format) + room;
 });
 
 // skip-to NAME TEXT: gets whatever comes before that message, and that one
