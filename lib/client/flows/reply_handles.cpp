@@ -161,7 +161,8 @@ RMOH* rcafOpenReplyToHandle(VerbCall& call, const OpenedObject& opened, OfferedQ
     object = enterOpened(call, opened);
     if (object == nullptr) return nullptr;
   }
-  if (call.session->ProtocolLevel >= levelOfReadAhead) {
+  // A publisher keeps the defaults of its first open: its puts go on beside a reconnection.
+  if (call.session->ProtocolLevel >= levelOfReadAhead && !isMulticast(*object)) {
     object->DefPersistence = opened.DefPersistence;
     object->DefPutResponseType = opened.DefPutResponseType;
     object->DefReadAhead = opened.DefReadAhead;
