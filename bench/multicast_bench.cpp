@@ -26,7 +26,8 @@ namespace {
 
 constexpr char VerbsGroup[] = "239.1.2.3", LibraryGroup[] = "239.1.2.4";
 constexpr std::int32_t VerbsPort = 5000, LibraryPort = 5001;
-constexpr std::int32_t HistoryKBytes = 8000;  // soon full, so that no round pays for its growth
+// The transmitter's pool is soon full, so that few rounds pay for its growth.
+constexpr std::int32_t HistoryKBytes = 8000, MemoryKBytes = 40000;
 constexpr char Topic[] = "prices";
 constexpr std::uint64_t LargestLead = 1000;
 constexpr int Rounds = 9;
@@ -59,8 +60,8 @@ struct Progress {
 
 // ---- Through the verbs ----
 
-std::string settings(const std::string& batch) {
-  return "MessageBuffer:\n  MaximumSize=10000\nMulticast:\n  Batch=" + batch + "\n";
+std::string publisherSettings(const std::string& batch) {
+  return "Multicast:\n  Batch=" + batch + "\n  MaxMemoryAllowed=" + std::to_string(MemoryKBytes) + "\n";
 }
 
 KXCHARV topicString() {
@@ -95,8 +96,8 @@ class Verbs {
 
  private:
   KXHOBJ open(const TemporaryDirectory& directory, const std::string& batch) {
-    isSubscribed_.wait(false);  // it reads the file, too
-    directory.write("kxclient.ini", settings(batch));
+    isSubscribed_.wait(false);  // it has read its own settings by then
+    directory.write("kxclient.ini", publisherSettings(batch));
     KXOD topic = KXOD_DEFAULT;
     topic.Version = 4;
     topic.ObjectType = KXOT_TOPIC;
@@ -186,7 +187,7 @@ class Library {
     config.MulticastLoop = usual.Network.MulticastLoop;
     config.LimitTransRate = usual.LimitTransRate;
     config.PacketSizeBytes = usual.PacketSizeBytes;
-    config.MaxMemoryAllowedKBytes = usual.MaxMemoryAllowedKBytes;
+    config.MaxMemoryAllowedKBytes = MemoryKBytes;
     config.MinimalHistoryKBytes = HistoryKBytes;
     require(vyrTxInit(&transmitter_, &config, nullptr, nullptr, nullptr));
 
@@ -334,7 +335,7 @@ int main(int argc, char** argv) {
     return EXIT_FAILURE;
   }
   const TemporaryDirectory directory;
-  directory.write("kxclient.ini", settings("Yes"));
+  directory.write("kxclient.ini", "MessageBuffer:\n  MaximumSize=10000\n");
   setenv("KXCLNTCF", directory.file("kxclient.ini").c_str(), 1);
 
   const BridgedNetwork network(2);
