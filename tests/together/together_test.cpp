@@ -76,7 +76,9 @@ class Together : public testing::Test {
     const std::string settings =
         "CHANNELS:\n  ReconDelay=(0)(10,7)\n  ACThreadSleepTimeout=100\n  ACThreadIdleTimeout=100\n"
         "SSL:\n  SSLKeyResetCount=32768\n  CertificateLabel=me\n  SSLKeyRepository=" +
-        repository_.stem + "\nMessageBuffer:\n  MaximumSize=10000\nMulticast:\n  Interface=LOOPBACK\n";
+        repository_.stem +
+        "\nMessageBuffer:\n  MaximumSize=10000\nMulticast:\n  Interface=LOOPBACK\n"
+        "  HistorySizePackets=1000\n";  // else the history grows to 200 MB
     setenv("KXCLNTCF", directory_.write("kxclient.ini", settings).c_str(), 1);
     const std::string exits = KX_BUILD_DIRECTORY "/sample_channel_exits.so";
     ASSERT_EQ(runCommand("DEFINE CHANNEL(ALL) CHLTYPE(CLNTCONN) QMNAME(STANDIN) CONNAME('" +
