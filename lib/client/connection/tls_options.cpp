@@ -8,6 +8,7 @@
 #include <string_view>
 
 #include "lib/client/connection/connection_functions.h"
+#include "platform/common/text.h"
 #include "platform/utilities/structure_lengths.h"
 
 namespace kx {
@@ -28,12 +29,17 @@ void traceOptions(std::string_view title, const KXSCO& options) {
                   nativeLength<KXSCO>(options.Version));
 }
 
+std::string shownUrl(const KXAIR& record) {
+  return withoutUser(fieldText(record.OCSPResponderURL));
+}
+
 void traceRecord(std::string_view title, const KXAIR& record) {
   if (!traceIsOn()) return;
   const std::int32_t limit = xihProcess.traceDataLength;
   if (limit == 0) return xtr_FNC_text(componentClient, connectCopyTlsOptions, "< Data suppressed >");
   KXAIR shown = wholeCopy(record, KXAIR_DEFAULT);
   std::ranges::fill(shown.LdapPassword, '*');
+  setField(shown.OCSPResponderURL, shownUrl(shown));
   const std::size_t length = nativeLength<KXAIR>(record.Version);
   xtr_data_detail(componentClient, connectCopyTlsOptions, title, &shown,
                   limit > 0 ? std::min<std::size_t>(limit, length) : length);
@@ -65,7 +71,7 @@ std::int32_t checkOcspResponder(const KXAIR& record) {
   if (colon != std::string_view::npos && url.substr(colon).starts_with("://") &&
       !isEmpty(record.OCSPResponderURL))
     return 0;
-  xtr_parms("Bad KXAIR OCSPResponderURL: %.256s", record.OCSPResponderURL);
+  xtr_parms("Bad KXAIR OCSPResponderURL: %.256s", shownUrl(record).c_str());
   return KXRC_OCSP_URL_INVALID;
 }
 

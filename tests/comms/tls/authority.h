@@ -108,9 +108,11 @@ inline Request named(const std::string& name, Key key = ecKey()) {
   return {.subject = {{"O", "Lab"}, {"CN", name}}, .key = std::move(key)};
 }
 
+enum class ListKind { complete, delta };
+
 // In DER.
 inline std::string revocationList(const Certificate& issuer, const std::vector<Certificate>& revoked,
-                                  long until = day) {
+                                  long until = day, ListKind kind = ListKind::complete) {
   const auto time = [](long seconds) {
     return std::shared_ptr<ASN1_TIME>(X509_gmtime_adj(nullptr, seconds), ASN1_TIME_free);
   };
@@ -124,6 +126,11 @@ inline std::string revocationList(const Certificate& issuer, const std::vector<C
     X509_REVOKED_set_serialNumber(entry, X509_get_serialNumber(certificate.x509.get()));
     X509_REVOKED_set_revocationDate(entry, time(-2 * day).get());
     X509_CRL_add0_revoked(list.get(), entry);
+  }
+  if (kind == ListKind::delta) {
+    const std::shared_ptr<ASN1_INTEGER> base(s2i_ASN1_INTEGER(nullptr, "1"), ASN1_INTEGER_free);
+    X509_CRL_add1_ext_i2d(list.get(), NID_crl_number, base.get(), 0, X509V3_ADD_DEFAULT);
+    X509_CRL_add1_ext_i2d(list.get(), NID_delta_crl, base.get(), 1, X509V3_ADD_DEFAULT);
   }
   X509_CRL_sign(list.get(), issuer.key.get(), EVP_sha256());
   return written([&](BIO* out) { i2d_X509_CRL_bio(out, list.get()); });

@@ -306,6 +306,13 @@ TEST_F(Revocation, IsLookedUpAtDistributionPoints) {
   EXPECT_EQ(verdict({good}, asked), "unknown");
   web.answerAlways(pki::revocationList(root, {}, -pki::day));
   EXPECT_EQ(verdict({good}, asked), "unknown");
+
+  // The authority's own list of the latest changes, which anybody on the way can put in the whole one's
+  // place.
+  web.answerAlways(pki::revocationList(root, {}, pki::day, pki::ListKind::delta));
+  EXPECT_EQ(verdict({revoked}, asked), "unknown");
+  web.answerAlways(pki::revocationList(root, {revoked}, pki::day, pki::ListKind::delta));
+  EXPECT_EQ(verdict({revoked}, asked), "revoked");
 }
 
 TEST_F(Revocation, IsLookedUpInLdapServers) {
@@ -459,7 +466,8 @@ TEST_F(Hardware, LeavesNoPasswordInAnyTrace) {
       auto application = through(tunnel.port());
       setText(application.definition.SSLCipherSpec, cipherSpec);
       setText(application.tls.CryptoHardware, setting(driver, "vault", pin));
-      application.records = {directory.record(ldapUser, ldapPassword)};
+      application.records = {directory.record(ldapUser, ldapPassword),
+                             responderRecord("ftp://joe:Responder-Secret@127.0.0.1/")};
       application.logOnAs("alice", "Wonderland-Secret");
       EXPECT_EQ(application.visit(), done);
     });
@@ -472,7 +480,8 @@ TEST_F(Hardware, LeavesNoPasswordInAnyTrace) {
   for (const char* shown : {"CharsForBuffer = *****", "Trace truncated for CAUT", "there and back",
                             "Handshake complete: TLSv1.2", "CN=Root,O=Lab: good"})
     EXPECT_TRUE(contains(all, shown)) << shown;
-  for (const char* secret : {"Secret", "Repository-S", "Token;", "Directory-S", "Wonderland", "Proxy-S"})
+  for (const char* secret :
+       {"Secret", "Repository-S", "Token;", "Directory-S", "Wonderland", "Proxy-S", "Responder-S"})
     EXPECT_FALSE(contains(all, secret)) << secret;
   EXPECT_EQ(std::filesystem::status(dataDirectory().file("errors/ZVT.SSL.TRC")).permissions(),
             std::filesystem::perms{0600});
