@@ -133,7 +133,8 @@ enum Tag : std::uint8_t {
   tagOctetString = 4,
   tagObjectIdentifier = 6,
   tagSequence = 16,
-  tagSet = 17
+  tagSet = 17,
+  tagBmpString = 30
 };
 enum Identifier : std::uint8_t { versionField = 0xA0, mailName = 0x81, dnsName = 0x82, addressName = 0x87 };
 
@@ -214,8 +215,10 @@ void takeSerialNumber(CertDNWalkState* state, const Element& element) {
 void takeNameValue(CertDNWalkState* state, const Element& element, std::uint32_t level) {
   const auto attribute = std::exchange(state->Pending, attributeNone);
   if (attribute == attributeNone || level != attributeLevel) return xtr_parms("Unknown value !");
+  // The octets of wide characters may spell somebody else's name.
+  const bool wide = element.tag() == tagBmpString;
   rriSTOREDNATTR(state->Subsection == fieldIssuer ? &state->Issuer : &state->Subject, attribute,
-                 textValue(element.content));
+                 wide ? std::string(element.content.size(), ' ') : textValue(element.content));
 }
 
 void takeIdentifier(CertDNWalkState* state, std::string_view identifier, std::uint32_t level) {

@@ -79,6 +79,9 @@ std::int32_t joinSharedSocket(Work* work, RKXC* connection, const ChannelDefinit
   rmsCopySessionAttrs(session, opener);
   session->PrimarySession = opener;
   if (result != 0) return result;
+  // The opener may have been warned that its TLS options are not in force. Then this connect's are not,
+  // either.
+  if (session->Conversation->SecureType == secureTls) work->Flags |= workTlsExisted;
   {
     const std::lock_guard hold(configurationMutex);
     work->Configuration = openersConfiguration;

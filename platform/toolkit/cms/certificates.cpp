@@ -23,11 +23,12 @@ constexpr struct {
                       {NID_countryName, "C="},
                       {NID_dnQualifier, "DNQ="}};
 
-// No value can pass for a shorter one, nor for several attributes.
+// No value can pass for a shorter one or for several attributes, nor wide characters for their octets.
 std::string valueText(const ASN1_STRING* value) {
   const std::string_view octets(reinterpret_cast<const char*>(ASN1_STRING_get0_data(value)),
                                 static_cast<std::size_t>(ASN1_STRING_length(value)));
-  if (octets.find('\0') != std::string_view::npos) return std::string(octets.size(), ' ');
+  if (ASN1_STRING_type(value) == V_ASN1_BMPSTRING || octets.find('\0') != std::string_view::npos)
+    return std::string(octets.size(), ' ');
   if (octets.find_first_of(",;\"\\") == std::string_view::npos) return std::string(octets);
   std::string quoted = "\"";
   for (const char octet : octets) {

@@ -28,6 +28,15 @@ pki::Certificate withAlteredSignature(const pki::Certificate& certificate) {
   return {{d2i_X509(nullptr, &bytes, static_cast<long>(der.size())), X509_free}, certificate.key};
 }
 
+// Two characters of 16 bits each, whose octets spell "Acme".
+pki::Certificate withWideOrganisation(const pki::Certificate& issuer) {
+  const auto certificate = issue({.subject = {{"CN", "wide"}}}, &issuer);
+  X509_NAME_add_entry_by_txt(X509_get_subject_name(certificate.x509.get()), "O", V_ASN1_BMPSTRING,
+                             reinterpret_cast<const unsigned char*>("Acme"), 4, -1, 0);
+  X509_sign(certificate.x509.get(), issuer.key.get(), EVP_sha256());
+  return certificate;
+}
+
 TEST_F(SecureChannel, RefusesBadPartnersBeforeASegmentIsSent) {
   const auto stranger = issue(authority("Stranger"), nullptr);
   setVariable("SSL_CERT_FILE", newFile("pem", stranger.pem()));
@@ -74,6 +83,7 @@ TEST_F(SecureChannel, RefusesBadPartnersBeforeASegmentIsSent) {
       {"attribute in a value", {withName("evil O=Acme")}, "ZVT9636", ecCipherSpec, "O=Acme"},
       {"separator in a value", {withName("good;x")}, "ZVT9636", ecCipherSpec, "CN=good"},
       {"quote in a value", {withName("x\",O=Acme,T=\"y")}, "ZVT9636", ecCipherSpec, "O=Acme"},
+      {"wide characters", {withWideOrganisation(root)}, "ZVT9636", ecCipherSpec, "O=Acme"},
       {"zero octet",
        {withName("a.bank.example\0.evil.example"s)},
        "ZVT9636",
@@ -217,14 +227,16 @@ TEST_F(SecureChannel, NeverSharesASocketBetweenTwoLabels) {
   const auto intermediate = issue(authority("Intermediate"), &root);
   repository.add("other", issue(pki::named("someone else"), &intermediate)).trust(intermediate);
   const Tunnel tunnel = usualTunnel();
-  auto first = through(tunnel.port()), second = through(tunnel.port()), third = through(tunnel.port());
-  setText(second.tls.CertificateLabel, "other");
-  for (auto* application : {&first, &second, &third})
+  auto first = through(tunnel.port()), second = through(tunnel.port()), third = through(tunnel.port()),
+       fourth = through(tunnel.port());
+  for (auto* application : {&second, &fourth}) setText(application->tls.CertificateLabel, "other");
+  for (auto* application : {&first, &second, &third, &fourth})
     application->definition.SharingConversations = sharedSocket;
 
   EXPECT_EQ(first.start(KXCNO_HANDLE_SHARE_BLOCK), done);
   EXPECT_EQ(second.start(KXCNO_HANDLE_SHARE_BLOCK), warned(KXRC_TLS_ALREADY_INITIALISED));
   EXPECT_EQ(third.start(KXCNO_HANDLE_SHARE_BLOCK), done);
+  EXPECT_EQ(fourth.start(KXCNO_HANDLE_SHARE_BLOCK), warned(KXRC_TLS_ALREADY_INITIALISED));  // it joins
   EXPECT_EQ(queueManager.counters().sockets, 2);
   EXPECT_PRED2(contains, tunnel.log(), "accepted at depth=0: O=Lab, CN=client");
   EXPECT_PRED2(contains, tunnel.log(), "accepted at depth=0: O=Lab, CN=someone else");
