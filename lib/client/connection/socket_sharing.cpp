@@ -79,8 +79,7 @@ std::int32_t joinSharedSocket(Work* work, RKXC* connection, const ChannelDefinit
   rmsCopySessionAttrs(session, opener);
   session->PrimarySession = opener;
   if (result != 0) return result;
-  // The opener may have been warned that its TLS options are not in force. Then this connect's are not,
-  // either.
+  // If the opener's TLS options are not in force, this connect has to be warned as well.
   if (session->Conversation->SecureType == secureTls) work->Flags |= workTlsExisted;
   {
     const std::lock_guard hold(configurationMutex);
