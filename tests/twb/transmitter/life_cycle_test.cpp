@@ -48,6 +48,8 @@ TEST(Closing, SendsWhatWasAcceptedAndThenTheFinalLead) {
     EXPECT_EQ(peer.messages(51).at(50).data, "in the open batch");
     const Packet last = peer.next(Type::spm).value();
     EXPECT_TRUE(last.has(OptionType::fin) && last.lead == 51);
+    for (const Packet& packet : peer.heard())
+      EXPECT_TRUE(!packet.has(OptionType::fin) || packet.lead == 51) << "FIN with lead " << packet.lead;
     EXPECT_EQ(topic.submit("too late"), byStop ? VYR_ERR_INSTANCE_INVALID : VYR_ERR_TOPIC_INVALID);
     EXPECT_EQ(topic.close(), byStop ? VYR_ERR_TOPIC_INVALID : VYR_ERR_TOPIC_CLOSED);
   }
@@ -68,6 +70,30 @@ TEST(Closing, BeforeTheFirstPassDoesNotBeginTheStreamWithItsEnd) {
   }
   EXPECT_EQ(peer.next([](const Packet& packet) { return packet.has(OptionType::fin); }).value().lead, 1u);
   EXPECT_EQ(peer.messages(1).at(0).data, "the only one");
+}
+
+TEST(Closing, BeforeTheConnectionIsMadeDoesNotBeginTheStreamWithItsEnd) {
+  const BridgedNetwork network(2);
+  const Endpoint where{network[1].ipv4(), 5000};
+  vyrTConfig config = defaultConfig();
+  config.Protocol = VYR_TCP;
+  Transmitter transmitter(network[0], config);
+  vyrTxTopicParameters parameters = topicTo(where);
+  parameters.is_late_join = 1;
+  parameters.heartbeat_interval_milli = 0;
+  Topic topic = transmitter.topic(parameters);
+  topic.sendPackets(1);
+  ASSERT_EQ(topic.close(60000), 0);
+  ASSERT_TRUE(eventually([&] { return topic.statistics().spm_sqn >= 2; }));
+
+  ScriptedPeer peer(network[1], Carrier::tcp, where);
+  const Packet first = peer.next(Type::spm).value();
+  EXPECT_FALSE(first.has(OptionType::fin));
+  EXPECT_EQ(first.lead, 1u);
+  peer.send(peer.nak({1}));
+  EXPECT_EQ(peer.messages(1).size(), 1u);
+  peer.send(peer.response(Handshake::accepted, 2));
+  EXPECT_EQ(peer.next([](const Packet& packet) { return packet.has(OptionType::fin); }).value().lead, 1u);
 }
 
 TEST(Closing, EndsTheWaitForRoomWhichOthersNeedNotShare) {

@@ -153,7 +153,17 @@ void writeCheckpoints(PacketWriter& out, const std::vector<Checkpoint>& checkpoi
   out.zeros((mostCheckpoints - checkpoints.size()) * checkpointLength);
 }
 
+// Receivers refuse a stream that begins with its end. So FIN waits until all that was accepted has left, and
+// until a unicast receiver, which may still be owed the history, has taken the stream.
+bool mayAnnounceEnd(const vyrTxTopic& topic) {
+  return isDrained(topic) && !(topic.inHandshake() && topic.history.size > 0);
+}
+
 }  // namespace
+
+bool isDrained(const vyrTxTopic& topic) {
+  return !topic.accepting && topic.packer.openMessages == 0 && topic.pending.size == 0;
+}
 
 std::optional<SequenceNumber> joinNumber(const vyrTxTopic& topic) {
   if (topic.given().is_late_join != 0) return topic.firstSequence;
@@ -200,10 +210,9 @@ PacketLayout BuildSpmPacket(vyrTxTopic& topic) {
     sender.checkpoints.clear();
   }
   writeFastAckAndJoin(b, options);
-  // Receivers refuse a stream that begins with its end, and would miss the messages behind this SPM.
   if (!topic.accepting && sender.spmSequence == 1)
-    topic.heartbeat.spmDue = true;
-  else if (!topic.accepting)
+    topic.heartbeat.spmDue = true;  // the first one never ends the stream
+  else if (mayAnnounceEnd(topic))
     options.begin(PGM_OPT_FIN);
   writeDescription(b, options, PacketType::spm, takeAckRequest(topic), topic.inHandshake());
   options.finish();

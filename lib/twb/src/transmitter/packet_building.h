@@ -17,6 +17,8 @@ void build_odata_options(vyrTxTopic& topic);
 // The number for PGM_OPT_JOIN, if the topic has that option.
 std::optional<SequenceNumber> joinNumber(const vyrTxTopic& topic);
 
+// The topic is closing, and all that it accepted has left.
+bool isDrained(const vyrTxTopic& topic);
 // Under the send lock: makes the next SPM in the sender's buffer.
 PacketLayout BuildSpmPacket(vyrTxTopic& topic);
 

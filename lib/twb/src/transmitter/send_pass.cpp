@@ -144,9 +144,7 @@ void trim(Pass& pass, bool due) {
 
 // So that receivers learn where a closing stream ends.
 void announceFinalLead(const Pass& pass) {
-  vyrTxTopic& topic = pass.topic;
-  if (pass.sentData && !topic.accepting && topic.pending.size == 0 && topic.packer.openMessages == 0)
-    topic.heartbeat.spmDue = true;
+  if (pass.sentData && isDrained(pass.topic)) pass.topic.heartbeat.spmDue = true;
 }
 
 NextPass nextPass(const Pass& pass, bool mayRepair) {

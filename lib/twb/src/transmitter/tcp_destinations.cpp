@@ -54,6 +54,8 @@ void vyrtx_tcp_notify(const Requester& requester, const TcpNotification& news) {
 
   if (established) {
     takeConnection(*topic, *destination, news.connection);
+    // A closing topic may be gone before its next heartbeat.
+    if (!topic->accepting) topic->heartbeat.spmDue = true;
   } else if ((connection.invalid & tcpClosedHere) == 0 && !destination->closed) {
     if (news.event != TcpEvent::broke) destination->reconnecting = true;
     tcpEstConn(*topic, *destination);
