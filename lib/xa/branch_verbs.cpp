@@ -55,9 +55,11 @@ void noteBranch(const XaCall& call) {
   std::uint32_t& flags = call.frame.connection->TransactionFlags;
   const bool isOver = call.result == XA_OK || call.result == XAER_NOTA ||
                       (call.result >= XA_RBBASE && call.result <= XA_RBEND);
-  if (call.verb.request == requestXaStart && call.result == XA_OK) flags |= transactionModelSettled;
-  if (call.verb.request == requestXaEnd && isOver)
-    flags &= ~(transactionModelSettled | transactionBranchMustFail);
+  if (call.verb.request == requestXaStart && call.result == XA_OK)
+    flags = (flags | transactionModelSettled) & ~transactionBranchMustFail;
+  if (call.verb.request != requestXaEnd || !isOver) return;
+  flags &= ~transactionModelSettled;
+  if (call.result != XAER_NOTA) flags &= ~transactionBranchMustFail;  // else it may have named another branch
 }
 
 // A commit would lose a message that has come for the branch and that the application has not seen.

@@ -68,6 +68,9 @@ TEST_F(Branches, FailWhenTheyHaveGotAMessageThatNobodyHasSeen) {
     KXCTLO control = KXCTLO_DEFAULT;
     KXCTL(application.hconn, KXOP_START_WAIT, &control, &answer.compCode, &answer.reason);
     if (closesFirst) application.close(&scene.unseen);
+    XID another = xid;
+    ++another.formatID;
+    EXPECT_EQ(xa->xa_end_entry(&another, rmid, TMSUCCESS), XAER_NOTA);
     EXPECT_EQ(end(), XA_RBBASE);
     EXPECT_EQ(rollBack(), XA_OK);
     ASSERT_EQ(depth(), 1U);
