@@ -2,6 +2,7 @@
 
 #include "lib/client/conversation/conversation.h"
 #include "lib/client/records/channel_status.h"
+#include "lib/client/records/conversation_results.h"
 #include "lib/client/records/session_record.h"
 #include "lib/client/records/session_results.h"
 #include "lib/client/records/transport_config.h"
@@ -20,6 +21,20 @@ std::int32_t reportRefusal(Work* work, const char* segment, std::uint32_t length
   return rrxError2(&work->Error, startNotAccepted,
                    {.number = {readSegmentHeader(segment, length).Type, status},
                     .text = {channelNameOf(session), session->Conversation->PeerName}});
+}
+
+// That a conversation is broken tells a reader nothing. A lost socket is logged by the thread that finds it
+// so; a conversation that ends alone, and for no cause of its own, was ended by the partner.
+void explainBreak(Work* work, const CONV* conversation) {
+  const CONV* primary = conversation->pPrimaryConv;
+  if (pendingError(&conversation->Memory).Code != 0) {
+    rriCommsError(work, &conversation->Memory, 0);
+  } else if (primary != nullptr && !hasOption(primary, convBroken) && !hasOption(conversation, convEndSent)) {
+    rrxError2(&work->Error, connectionClosed, {.text = {primary->PeerName, {}, channelNameOf(work->pSess)}});
+  } else {
+    rrxError2(&work->Error, conversationBroken);
+    work->Error.Flags |= errorReported;
+  }
 }
 
 }  // namespace
@@ -93,7 +108,10 @@ std::int32_t reportUnexpectedSegment(Work* work, const char* segment, std::uint3
 
 std::int32_t recordCommsError(Work* work, std::int32_t result) {
   const CONV* conversation = work->pSess->Conversation;
-  if (result != 0) rriCommsError(work, conversation == nullptr ? nullptr : &conversation->Memory, result);
+  if (result == conversationBroken && conversation != nullptr)
+    explainBreak(work, conversation);
+  else if (result != 0)
+    rriCommsError(work, conversation == nullptr ? nullptr : &conversation->Memory, result);
   return result;
 }
 

@@ -101,7 +101,7 @@ bool isWanted(const CONV* primary, const CONV* member, Address address, const Re
 // As when the verb that waits for the reply had found that out: the others on the socket go on.
 std::int32_t giveUpMember(Work* work, CONV* member, const ReceivedSegment& reply) {
   dropSegment(reply);
-  rrxReportError(&work->Error);
+  cciReportError2(&member->Memory, work->Error.Code, errorInserts(work->Error));  // for that verb to log
   work->Error = {};
   ccxRemoveConversation(work, member);
   return 0;

@@ -214,6 +214,19 @@ std::ptrdiff_t bytesInUse() {
                                          : mallinfo2().uordblks);
 }
 
+TEST_F(Reconnection, LeavesTheCauseInTheErrorLogAndNoLineWithoutOne) {
+  const auto log = [before = dataDirectory().read("errors/error.log").size()] {
+    return dataDirectory().read("errors/error.log").substr(before);
+  };
+  queueManager_.failNext(Step::get, {.close = standin::Close::beforeProcessing});
+  EXPECT_EQ(next(queue_), "2033");
+  EXPECT_EQ(application_.disconnect(), done);
+  const auto deadline = std::chrono::steady_clock::now() + std::chrono::minutes(1);
+  while (log().empty() && std::chrono::steady_clock::now() < deadline) std::this_thread::yield();
+  EXPECT_NE(log().find("127.0.0.1"), std::string::npos) << log();
+  EXPECT_EQ(log().find("the return code is 0"), std::string::npos) << log();
+}
+
 TEST_F(Reconnection, LeavesNothingBehind) {
   KXHOBJ ahead = KXHOBJ_NONE, managed = KXHOBJ_NONE, subscription = KXHOBJ_NONE;
   ASSERT_EQ(application_.open("Q", KXOO_INPUT_SHARED | KXOO_READ_AHEAD, &ahead), done);
