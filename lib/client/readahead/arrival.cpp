@@ -51,15 +51,13 @@ struct Arrival {
 
 // ---- The first segment of a message ----
 
-bool isBrowsed(const ProxyQueue& queue, const MessageSegment& segment) {
-  return queue.BrowsingSelections[segment.SelectionIndex % queue.BrowsingSelections.size()];
+bool isBrowsed(ProxyQueue* queue, const MessageSegment& segment) {
+  return wayOfTaking(queue, segment.SelectionIndex) == KXGMO_BROWSE_NEXT;
 }
 
 bool isUnderSyncpoint(const Arrival& arrival, const ProxyMessage& message) {
-  const ProxyQueue& queue = *arrival.queue;
-  if (!hasStatus(queue, queueTransactionalGet) || message.ReasonCode == KXRC_TRUNCATED_NOT_ACCEPTED)
-    return false;
-  switch (queue.GetMsgOptions & (KXGMO_SYNCPOINT | KXGMO_NO_SYNCPOINT | KXGMO_SYNCPOINT_IF_PERSISTENT)) {
+  if (message.ReasonCode == KXRC_TRUNCATED_NOT_ACCEPTED) return false;
+  switch (wayOfTaking(arrival.queue, message.SelectionIndex)) {
     case KXGMO_SYNCPOINT: return true;
     case KXGMO_SYNCPOINT_IF_PERSISTENT: return message.MsgDescriptor.Persistence == KXPER_PERSISTENT;
     case 0: return isSyncpointDefault(*arrival.session);
@@ -102,7 +100,7 @@ void describe(const Arrival& arrival, const MessageSegment& segment, ProxyMessag
   std::memcpy(message->ResolvedQName, arrival.queue->LastResolvedQName, sizeof message->ResolvedQName);
   std::memcpy(&message->MsgDescriptor, start.Descriptor.data(), start.Descriptor.size());
   message->Type = elementMessage;
-  if (isBrowsed(*arrival.queue, segment))
+  if (isBrowsed(arrival.queue, segment))
     message->Type |= elementBrowsed;
   else if (isUnderSyncpoint(arrival, *message))
     message->Type |= elementUnderSyncpoint;
@@ -121,7 +119,7 @@ std::int32_t beginMessage(const Arrival& arrival, const MessageSegment& segment)
   const MessageStart& start = segment.Start;
   if (!start.ResolvedQName.empty()) setField(queue->LastResolvedQName, start.ResolvedQName);
   setTransactionPaused(arrival.work, arrival.session, queue, false);
-  if (hasStatus(*queue, queueDiscardArrivals) && isBrowsed(*queue, segment)) {
+  if (hasStatus(*queue, queueDiscardArrivals) && isBrowsed(queue, segment)) {
     queue->Status |= queueSkipsMessage;
     return 0;
   }
@@ -169,6 +167,7 @@ std::int32_t completeMessage(Work* work, ProxyQueue* queue) {
   queue->ProgressMsgOffset = 0;
   queue->PropsReceived = 0;
   queue->ReceivedBytes += sizeOf(*message);
+  queue->GetHasLeave = false;
   noteEndOfStream(queue, *message);
   if (message == &queue->DirectMessage) {
     wakeWaitingGet(queue);

@@ -75,6 +75,20 @@ std::int32_t transmit(const VerbCall& call, std::uint8_t flags, std::string_view
                                            : sendAlone(call, segment.data, length);
 }
 
+std::int32_t sendControlFlow(Work* work, RKXC* connection, std::int32_t serverHandle, ControlFlow type,
+                             std::uint32_t value, bool awaitsReply) {
+  FunctionTrace trace(componentClient, proxyControlFlow);
+  constexpr std::int32_t version = 1;
+  char body[16];
+  SegmentWriter writer(body, sizeof body);
+  writer.s32(version);
+  writer.s32(serverHandle);
+  writer.s32(static_cast<std::int32_t>(type));
+  writer.u32(value);
+  const std::uint8_t flags = awaitsReply ? flowFirst | flowAnswerExpected : flowFirst;
+  return trace.result(sendFlow(work, connection, segmentNotify, flags, {body, sizeof body}));
+}
+
 }  // namespace
 
 bool canSendFlows(const Work* work, const RKXC* connection) {
@@ -102,17 +116,15 @@ std::int32_t sendFlow(Work* work, RKXC* connection, SegmentType type, std::uint8
 
 std::int32_t rpqSendControlFlow(Work* work, RKXC* connection, std::int32_t serverHandle, ControlFlow type,
                                 std::uint32_t value, bool awaitsReply) {
-  if (!canSendFlows(work, connection)) return 0;
-  FunctionTrace trace(componentClient, proxyControlFlow);
-  constexpr std::int32_t version = 1;
-  char body[16];
-  SegmentWriter writer(body, sizeof body);
-  writer.s32(version);
-  writer.s32(serverHandle);
-  writer.s32(static_cast<std::int32_t>(type));
-  writer.u32(value);
-  const std::uint8_t flags = awaitsReply ? flowFirst | flowAnswerExpected : flowFirst;
-  return trace.result(sendFlow(work, connection, segmentNotify, flags, {body, sizeof body}));
+  return canSendFlows(work, connection)
+             ? sendControlFlow(work, connection, serverHandle, type, value, awaitsReply)
+             : 0;
+}
+
+void rpqWithdrawLeave(Work* work, RKXC* connection) {
+  if (work->pSess->Conversation == nullptr) return;
+  connection->Consumption.Marks |= consumePendingFlowDue;
+  sendControlFlow(work, connection, wholeConnection, ControlFlow::check, 0, true);
 }
 
 std::int32_t rpqSendConnectionState(Work* work, RKXC* connection, bool awaitsReply) {

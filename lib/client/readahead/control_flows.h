@@ -33,6 +33,9 @@ std::int32_t rpqSendConnectionState(Work* work, RKXC* connection, bool awaitsRep
 std::int32_t rpqSendConsumerState(Work* work, RKXC* connection, ProxyQueue* queue);
 // Lets the queue manager send the next message under syncpoint, if the consumers are idle. Else it stays due.
 std::int32_t rpqSendPendingFlow(Work* work, RKXC* connection);
+// Afterwards nothing is on its way under syncpoint. Like the commit that follows, it goes out even on a
+// session that is about to be given up.
+void rpqWithdrawLeave(Work* work, RKXC* connection);
 
 // Whether a transactional consumer waits and no consumer has a message in hand, so that the next message
 // would begin a unit of work of its own. Read the session's last index before asking.

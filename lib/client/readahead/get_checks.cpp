@@ -286,8 +286,9 @@ bool recordSelection(const Work* work, ProxyQueue* queue, const KXMD& md, const 
   return record.hasChanged;
 }
 
-auto browsesUnderPresentIndex(ProxyQueue* queue) {
-  return queue->BrowsingSelections[queue->SelectionIndex % queue->BrowsingSelections.size()];
+std::uint16_t wayOfTaking(Options options) {
+  if (options.any(browseOptions)) return KXGMO_BROWSE_NEXT;
+  return static_cast<std::uint16_t>(options.word & (syncpointOptions | KXGMO_NO_SYNCPOINT));
 }
 
 }  // namespace
@@ -308,15 +309,16 @@ std::int32_t CheckSelectionCriteria(Work* work, ProxyQueue* queue, const KXMD& m
       (queue->pConn->ConnectOptions & KXCNO_RECONNECT_Q_MGR) == 0)
     return KXRC_NEEDS_SAME_QUEUE_MANAGER;
 
-  // Browsed and removed messages never share an index, which is all that tells them apart when they come.
-  const bool browses = hasStatus(*queue, queueBrowseMode);
-  if (recordSelection(work, queue, md, gmo) || (isFixed && browsesUnderPresentIndex(queue) != browses)) {
+  // Its index is all that tells whether a message that comes was browsed, or taken under syncpoint.
+  const std::uint16_t way = wayOfTaking(Options{gmo.Options});
+  if (recordSelection(work, queue, md, gmo) ||
+      (isFixed && wayOfTaking(queue, queue->SelectionIndex) != way)) {
     ++queue->SelectionIndex;
     queue->Status |= queueSelectionChanged;
     queue->pQueueTop = queue->pQueueOldest;
     queue->BackLog = 0;
   }
-  browsesUnderPresentIndex(queue) = browses;
+  wayOfTaking(queue, queue->SelectionIndex) = way;
   queue->Status |= queueOptionsFixed;
   queue->MaxMsgLength = maxMsgLength;
   traceQueue(work, "ppq(%p): CheckSelectionCriteria Status(0x%x)", queue, queue->Status);

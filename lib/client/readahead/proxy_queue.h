@@ -4,7 +4,7 @@
 
 #include <kxclient/kxi.h>
 
-#include <bitset>
+#include <array>
 #include <cstdint>
 #include <memory>
 #include <span>
@@ -177,7 +177,10 @@ struct ProxyQueue {
 
   // Options and selection of the last get or registration.
   std::uint32_t SelectionIndex = 0;
-  std::bitset<256> BrowsingSelections;  // by the end of their index: answers to earlier ones may still come
+  // Whether each selection browses, or its syncpoint option, by the end of its index: answers to earlier ones
+  // may still come.
+  std::array<std::uint16_t, 256> WaysOfTaking{};
+  bool GetHasLeave = false;  // a get's request is unanswered, so a message may come under syncpoint
   SelectedIdentifier<24> CurrentMsgId;
   SelectedIdentifier<24> CurrentCorrelId;
   SelectedIdentifier<24> CurrentGroupId;
@@ -225,6 +228,10 @@ inline bool hasStatus(const ProxyQueue& queue, std::uint32_t bits) {
 
 inline void setStatus(ProxyQueue* queue, std::uint32_t bits, bool isSet) {
   queue->Status = isSet ? queue->Status | bits : queue->Status & ~bits;
+}
+
+inline std::uint16_t& wayOfTaking(ProxyQueue* queue, std::uint32_t selectionIndex) {
+  return queue->WaysOfTaking[selectionIndex % queue->WaysOfTaking.size()];
 }
 
 inline bool hasConsumer(const ProxyQueue& queue) {

@@ -37,6 +37,7 @@ struct Get {
   bool isTimeUp = false;
   bool isChecked = false;
   bool isCancelled = false;
+  std::int32_t reasonBeforeCheck = KXRC_NONE;
 
   bool hasOption(std::int32_t option) const { return (gmo->Options & option) != 0; }
   void fail(std::int32_t why) const {
@@ -225,6 +226,13 @@ std::int32_t reasonToGiveUp(Get& get) {
   return get.isChecked ? KXRC_NO_MSG_AVAILABLE : KXRC_NONE;
 }
 
+// It would take a message from the queue manager that nobody has agreed to have read ahead. A check ends it.
+bool leavesRequestBehind(const Get& get) {
+  const ProxyQueue& queue = *get.queue;
+  return get.isRequestSent && !get.isChecked && !queue.Multicast && queue.pProgressMsg == nullptr &&
+         !hasStatus(queue, queueStreaming | queueErrorPending);
+}
+
 std::int32_t ask(const Get& get, ShortLock& lock, RequestKind kind) {
   lock.unlock();
   const std::int32_t waitInterval = kind == RequestKind::get ? get.gmo->WaitInterval : 0;
@@ -268,9 +276,12 @@ std::int32_t bringMessage(Get& get, ShortLock& lock) {
     queue->Status &= ~queueErrorPending;
     return ask(get, lock, RequestKind::get);
   }
-  if (const auto why = reasonToGiveUp(get)) return why;
-  if (!get.isTimeUp) return awaitArrival(get, lock);
-  get.isChecked = true;
+  if (get.reasonBeforeCheck != KXRC_NONE) return get.reasonBeforeCheck;
+  const auto why = reasonToGiveUp(get);
+  if (why != KXRC_NONE && !leavesRequestBehind(get)) return why;
+  if (why == KXRC_NONE && !get.isTimeUp) return awaitArrival(get, lock);
+  get.reasonBeforeCheck = why;
+  get.isTimeUp = get.isChecked = true;
   return ask(get, lock, RequestKind::check);
 }
 

@@ -137,6 +137,8 @@ std::int32_t send(Work* work, ProxyQueue* queue, const Request& request) {
     settleAmount(queue);
     writeRequest(work, body, *queue, request);
     beginAnew(queue);
+    if (request.isForGet())  // the reply to a check ends the leave
+      queue->GetHasLeave = request.kind == RequestKind::get && hasStatus(*queue, queueTransactionalGet);
   }
   if (request.consumersAreIdle) noteConsumersReportedIdle(queue->pConn, request.lastIndex);
   work->pSess->AskedForMessages = true;
@@ -164,6 +166,7 @@ void forgetSession(Work* work, ProxyQueue* queue) {
   queue->ProgressMsgIndex = 0;
   queue->LastCompCode = KXCC_OK;
   queue->LastReceivedIndex = 0;
+  queue->GetHasLeave = false;
   queue->EventsRaised = 0;
   queue->ReceivedBytes = queue->ProcessedBytes = queue->RequestedBytes = 0;
 }
@@ -210,7 +213,6 @@ std::int32_t rpqClearBrowsed(Work* work, RKXC* connection, ProxyQueue* queue) {
   const bool isConsumed = hasConsumer(*queue);
   const bool asks = isConsumed ? hasActiveConsumer(*queue) : hasStatus(*queue, queueStreaming);
   lock.unlock();
-  connection->Consumption.IdleIndex = noIndex;
   try {
     enterIndex(work->pSess, queue, queue->pObjHandle->ServerHandle);
   } catch (const std::bad_alloc&) {

@@ -1,4 +1,6 @@
 // Messages that have come under syncpoint and still wait in their queues when the unit of work ends.
+#include <utility>
+
 #include "lib/client/consume/consume.h"
 #include "lib/client/flows/exchange_engine.h"
 #include "lib/client/readahead/control_flows.h"
@@ -15,14 +17,14 @@ bool hasAskedForMessages(const Work* work) {
   return work->pSess != nullptr && work->pSess->AskedForMessages;
 }
 
-// Calls `visit` under the mutex of each queue that holds one.
+// Calls `visit` under the mutex of each queue that the queue manager fills.
 template <typename Visit>
-void forEachQueueWithUnseenMessage(RKXC* connection, Visit visit) {
+void forEachQueue(RKXC* connection, Visit visit) {
   const auto look = [](LookupTable*, LookupEntry* entry, void* visitor) {
     ProxyQueue* queue = static_cast<const RMOH*>(entry->Record)->Proxy;
     if (queue == nullptr || queue->Multicast) return false;
     const ShortLock lock(queue->Mutex);
-    if (holdsMessageUnderSyncpoint(queue->pQueueOldest)) (*static_cast<Visit*>(visitor))(queue);
+    (*static_cast<Visit*>(visitor))(queue);
     return false;
   };
   zutLookupIterate(connection->ObjectHandles, LookupWalk::locked, look, &visit);
@@ -46,14 +48,15 @@ void backOut(Work* work, RKXC* connection) {
 
 void rpqHoldBackMessages(Work* work, RKXC* connection) {
   if (!hasAskedForMessages(work)) return;
-  if (connection->Consumption.IdleIndex != work->pSess->GlobalMsgIndex) return;
-  connection->Consumption.Marks |= consumePendingFlowDue;
-  rpqSendControlFlow(work, connection, wholeConnection, ControlFlow::check, 0, true);
+  bool hasLeave = connection->Consumption.IdleIndex == work->pSess->GlobalMsgIndex;
+  forEachQueue(connection, [&](ProxyQueue* queue) { hasLeave |= std::exchange(queue->GetHasLeave, false); });
+  if (hasLeave) rpqWithdrawLeave(work, connection);
 }
 
 void rpqDropUnseenMessages(Work* work, RKXC* connection) {
   if (!hasAskedForMessages(work)) return;
-  forEachQueueWithUnseenMessage(connection, [&](ProxyQueue* queue) {
+  forEachQueue(connection, [&](ProxyQueue* queue) {
+    if (!holdsMessageUnderSyncpoint(queue->pQueueOldest)) return;
     rpqFlush(work, queue,
              [](const ProxyMessage& element) { return (element.Type & elementUnderSyncpoint) != 0; });
     queue->Status |= queueRequestNeeded | queueCheckDue;
@@ -65,7 +68,8 @@ void rpqBackOutUnseenMessages(Work* work, RKXC* connection) {
   if (!hasAskedForMessages(work)) return;
   rpqHoldBackMessages(work, connection);
   bool found = false;
-  forEachQueueWithUnseenMessage(connection, [&](ProxyQueue*) { found = true; });
+  forEachQueue(connection,
+               [&](ProxyQueue* queue) { found |= holdsMessageUnderSyncpoint(queue->pQueueOldest); });
   if (found) backOut(work, connection);
 }
 

@@ -87,6 +87,7 @@ class HandlerCallAhead {
 
 AttemptOutcome attempt(Work* work, RKXC* connection) {
   const HandlerCallAhead handlerCall(connection);
+  connection->Consumption.IdleIndex = noIndex;
   if (!connect(work, connection)) return AttemptOutcome::later;
   if (!acceptQueueManager(connection)) return AttemptOutcome::failed;
   if (rpqSendConnectionState(work, connection, false) != 0) return AttemptOutcome::later;

@@ -546,6 +546,32 @@ TEST_F(Callbacks, GetAMessageOnceThatWaitedUnseenAtTheEndOfItsUnitOfWork) {
   }
 }
 
+// The request that the message answers was made with the options before.
+TEST_F(Callbacks, GetAMessageOnceThatComesWhileTheyChangeTheirSyncpointOption) {
+  for (const auto& options :
+       {std::pair{KXGMO_NO_SYNCPOINT, KXGMO_SYNCPOINT}, std::pair{KXGMO_SYNCPOINT, KXGMO_NO_SYNCPOINT}}) {
+    begin();
+    const KXHOBJ hobj = open(0);
+    Listener consumer, other;
+    other.action = [&](const Call& call) {
+      if (!other.log().empty()) return;
+      EXPECT_EQ(consumer.consume(call.hconn, hobj, options.second), done);
+      supply({"one"});
+      awaitDepth(hobj, 1);
+      EXPECT_EQ(application_->backOut(), done);
+      supply({"two"});
+    };
+    ASSERT_EQ(consumer.consume(hconn(), hobj, options.first), done);
+    ASSERT_EQ(other.consume(hconn(), open(0, "R")), done);
+    ASSERT_EQ(control(hconn(), KXOP_START), done);
+    ASSERT_TRUE(eventually([&] { return queueManager_->requests(Step::requestMessages) == 2; }));
+    queueManager_->inhibitGets("R");
+    EXPECT_TRUE(eventually([&] { return std::ranges::count(consumer.log(), "two") != 0; }));
+    EXPECT_EQ(consumer.log(), (Log{"one", "two"}));
+    end();
+  }
+}
+
 TEST_F(Callbacks, AreLoadedByNameAndStayLoadedWhileTheyRun) {
   begin();
   constexpr const char* library = KX_BUILD_DIRECTORY "/sample_callback.so";

@@ -265,6 +265,50 @@ TEST_F(ReadAhead, GoesOnWhenGetsAreAllowedAgain) {
   EXPECT_EQ(next(hobj), "one");
 }
 
+// The application has not asked for read-ahead, so its close must not cost a message.
+TEST_F(ReadAhead, LeavesNoRequestBehindAGetThatHasFailed) {
+  for (const bool quiesces : {false, true}) {
+    begin({.level = 12});
+    KXHOBJ hobj = open(0);
+    {
+      const auto meanwhile =
+          onceAsked([&] { quiesces ? queueManager_->quiesce() : queueManager_->inhibitGets("Q"); });
+      EXPECT_EQ(get(hobj, waiting | KXGMO_FAIL_IF_QUIESCING),
+                failed(quiesces ? KXRC_QUEUE_MANAGER_QUIESCING : KXRC_GET_INHIBITED));
+    }
+    queueManager_->inhibitGets("Q", false);
+    EXPECT_EQ(application_->put(hobj, "stays"), done);
+    EXPECT_EQ(application_->commit(), done);
+    EXPECT_EQ(close(&hobj, KXCO_NONE), done);
+    EXPECT_EQ(queueManager_->messages("Q").size(), 1U) << quiesces;
+  }
+}
+
+TEST_F(ReadAhead, GivesAMessageBackThatIsOnItsWayToAFailedGetWhenTheUnitOfWorkEnds) {
+  constexpr std::int32_t options = KXGMO_SYNCPOINT_IF_PERSISTENT | KXGMO_WAIT;
+  for (const bool disconnects : {false, true}) {
+    begin();
+    const KXHOBJ hobj = open();
+    queueManager_->inhibitGets("Q");
+    EXPECT_EQ(next(hobj, options), "2016");
+    standin::Message message{"unseen"};
+    message.descriptor.persistence = KXPER_PERSISTENT;
+    queueManager_->put("Q", message);
+    queueManager_->failNext(Step::messageAhead, {.delay = 300ms});
+    queueManager_->inhibitGets("Q", false);
+    ASSERT_TRUE(eventually([&] { return queueManager_->messages("Q").empty(); }));
+
+    EXPECT_EQ(disconnects ? application_->disconnect() : application_->commit(), done);
+    ASSERT_EQ(queueManager_->messages("Q").size(), 1U) << disconnects;
+    if (disconnects) continue;
+    EXPECT_EQ(next(hobj, options), "unseen");
+    const int checks = queueManager_->requests(Step::checkFlow);
+    EXPECT_EQ(application_->commit(), done);
+    EXPECT_EQ(queueManager_->requests(Step::checkFlow), checks);  // a get that was answered costs none
+    EXPECT_EQ(next(hobj, KXGMO_SYNCPOINT_IF_PERSISTENT), "2033");
+  }
+}
+
 TEST_F(ReadAhead, CanBeCancelledWithoutAReconnection) {
   begin({}, KXCNO_HANDLE_SHARE_BLOCK | KXCNO_RECONNECT);
   const KXHOBJ hobj = open();
