@@ -24,6 +24,9 @@ static_assert(sizeof(Layout) == sizeof MessageIdState::Template);
 
 constexpr std::uint32_t highestCount = 0xFFFFFE;
 
+// A disconnect ends the work area. The next one would repeat its identifiers within the same second.
+constinit thread_local std::uint32_t lastCountOfThread = 0;
+
 void setBigEndian(unsigned char (&field)[3], std::uint32_t value) {
   field[0] = static_cast<unsigned char>(value >> 16);
   field[1] = static_cast<unsigned char>(value >> 8);
@@ -50,11 +53,15 @@ std::int32_t rmcMakeMsgId(Work* work, unsigned char identifier[24]) {
   MessageIdState& state = work->MulticastMsgId;
   Layout layout;
   std::memcpy(&layout, state.Template, sizeof layout);
-  if (layout.prefix[0] == '\0')
+  const bool isFirst = layout.prefix[0] == '\0';
+  if (isFirst) {
     if (const ResultCode code = makeTemplate(work, &layout); code != rcOk) return code;
+    state.Counter = lastCountOfThread;
+  }
 
-  state.Counter = state.Counter % highestCount + 1;
-  if (state.Counter == 1) setLittleEndian(layout.time, static_cast<std::uint32_t>(std::time(nullptr)));
+  lastCountOfThread = state.Counter = state.Counter % highestCount + 1;
+  if (isFirst || state.Counter == 1)
+    setLittleEndian(layout.time, static_cast<std::uint32_t>(std::time(nullptr)));
   std::memcpy(state.Template, &layout, sizeof layout);
   setBigEndian(layout.counter, state.Counter);
   std::memcpy(identifier, &layout, sizeof layout);

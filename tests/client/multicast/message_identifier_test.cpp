@@ -5,6 +5,8 @@
 
 #include <cstring>
 #include <ctime>
+#include <set>
+#include <thread>
 
 #include "platform/channel/thread_work_area.h"
 
@@ -43,6 +45,20 @@ TEST(MessageIdentifier, NamesProcessAndThreadAndRenewsItsTimeWhenTheCountBeginsA
   const std::string again = nextIdentifier(&work);
   EXPECT_GE(wordAt(again, 17), start);
   EXPECT_EQ(again.substr(21), first.substr(21));
+}
+
+// Any disconnect may end the thread's work area.
+TEST(MessageIdentifier, ANewWorkAreaRepeatsNone) {
+  std::set<std::string> identifiers;
+  std::thread([&] {
+    ThreadControlBlock thread;
+    for (int round = 0; round < 10; ++round) {
+      Work work;
+      work.Thread = &thread;
+      identifiers.insert(nextIdentifier(&work));
+    }
+  }).join();
+  EXPECT_EQ(identifiers.size(), 10U);
 }
 
 }  // namespace
