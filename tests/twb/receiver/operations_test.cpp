@@ -279,6 +279,25 @@ TEST_F(Operations, CloseAndStopGiveUpOnACallbackAndCanBeRepeated) {
   EXPECT_EQ(blocker.behind.messages(), Texts{"held"});
 }
 
+TEST_F(Operations, AStreamOfATopicThatIsBeingClosedComesToAnotherThatWantsIt) {
+  start({"BASEWAITMILI=1"});
+  Blocker blocker;
+  Inbox& closing = subscribe("t", blocker.install());
+  Inbox& other = subscribe("", [](vyrRxTopicParameters& parameters) {
+    parameters.accept_stream = [](vyrStreamOffer*, void*) { return 1; };
+  });
+  ScriptedSender from = sender("t");
+  from.send(from.batch({"held"}));
+  ASSERT_TRUE(blocker.isEntered());
+  EXPECT_EQ(vyrRxCloseTopic(&closing.handle, nullptr), VYR_BUSY);
+  blocker.released = true;
+  ASSERT_TRUE(eventually([&] { return statistics().num_streams == 0; }));
+  close(closing);
+
+  from.send(from.batch({"next"}));
+  EXPECT_EQ(other.messages(1), Texts{"next"});
+}
+
 TEST_F(Operations, NoStreamTimesOutWhileACallbackKeepsItsPortUnread) {
   listenForUnicast();
   ports[0].port_thread_policy = VYR_PORT_THREAD_DEDICATED;

@@ -55,8 +55,9 @@ Removal takeFromTable(VyrRxInstance& instance, vyrRxStream& stream) {
     return Removal::later;
   remove_stream_from_instance(instance, stream);
   if (!isUnwanted(stream)) return Removal::timedOut;
-  // Still under the table's hold: a new topic's flush must not come before it.
-  reject_stream(instance, stream.id);
+  // Still under the table's hold: a new topic's flush must not come before it. The stream of a topic that is
+  // being closed is offered to the others, as when the close takes it.
+  if (stream.killed) reject_stream(instance, stream.id);
   return Removal::unwanted;
 }
 
