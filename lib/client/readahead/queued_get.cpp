@@ -15,6 +15,7 @@
 #include "lib/client/records/connection_record.h"
 #include "lib/client/records/object_handle_record.h"
 #include "platform/channel/channel_environment.h"
+#include "platform/common/host_services.h"
 #include "platform/utilities/structure_lengths.h"
 
 namespace kx {
@@ -33,6 +34,7 @@ struct Get {
 
   std::int32_t maxMsgLength = bufferLength;
   std::int32_t waitInterval = 0;
+  std::int64_t deadline = 0;  // of a multicast get, from its first wait on
   bool isRequestSent = false;
   bool isTimeUp = false;
   bool isChecked = false;
@@ -241,13 +243,22 @@ std::int32_t ask(const Get& get, ShortLock& lock, RequestKind kind) {
   return why;
 }
 
+// No queue manager keeps away from a multicast queue what the get does not want, or ends the wait for it.
+std::int32_t timeToWait(Get& get) {
+  if (!get.queue->Multicast || get.waitInterval == KX_UNLIMITED) return get.waitInterval;
+  const std::int64_t now = xcsQueryTime();
+  if (get.deadline == 0) get.deadline = now + get.waitInterval;
+  return static_cast<std::int32_t>(std::max<std::int64_t>(get.deadline - now, 0));
+}
+
 std::int32_t awaitArrival(Get& get, ShortLock& lock) {
   ProxyQueue* queue = get.queue;
   queue->Status = (queue->Status | queueGetWaiting) & ~queueWaiterPosted;
   xcsResetThreadEvent(queue->Event);
   const std::uint32_t segmentsBefore = queue->ReceivedSegments;
   lock.unlock();
-  const auto code = xcsWaitThreadEvent(queue->Event, get.waitInterval);
+  const std::int32_t milliseconds = timeToWait(get);
+  const auto code = xcsWaitThreadEvent(queue->Event, milliseconds);
   lock.lock();
   const bool isPosted = hasStatus(*queue, queueWaiterPosted);
   queue->Status &= ~(queueGetWaiting | queueWaiterPosted);
@@ -257,7 +268,7 @@ std::int32_t awaitArrival(Get& get, ShortLock& lock) {
     return KXRC_UNEXPECTED_ERROR;
   }
   // A message that is still coming gets another interval.
-  get.isTimeUp = !isPosted && queue->ReceivedSegments == segmentsBefore;
+  get.isTimeUp = milliseconds == 0 || (!isPosted && queue->ReceivedSegments == segmentsBefore);
   // From here on a failure is an answer to this get. A paused stream goes on when it is asked again.
   get.isRequestSent = !hasStatus(*queue, queueTransactionPaused) || hasStatus(*queue, queueGetInhibited) ||
                       queue->LastCompCode != KXCC_OK;

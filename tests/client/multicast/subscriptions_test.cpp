@@ -170,6 +170,21 @@ TEST_F(Subscriptions, ASlowSubscriberKeepsTheNewest) {
   EXPECT_EQ(slow("unsubscribe s"), "done");
 }
 
+TEST_F(Subscriptions, MessagesThatAGetDoesNotWantDoNotProlongItsWait) {
+  ASSERT_EQ(subscriber("subscribe s sport/tennis"), "done");
+  ASSERT_EQ(publisher("open p sport/tennis"), "done");
+  subscriber.begin("await s wanted 1000");
+  EXPECT_TRUE(
+      harness::eventually([&] { return publisher("put p other") != "done" || subscriber.hasAnswer(); }));
+  EXPECT_EQ(subscriber.answer(), "2, 2033");
+
+  subscriber.begin("await s wanted 60000");
+  ASSERT_EQ(publisher("put p other"), "done");
+  ASSERT_EQ(publisher("put p this msgid=wanted"), "done");
+  EXPECT_EQ(subscriber.answer(), "done");
+  EXPECT_EQ(subscriber("get s"), "other");
+}
+
 TEST_F(Subscriptions, OnlyTheDepthCanBeInquired) {
   ASSERT_EQ(subscriber("subscribe s sport/tennis"), "done");
   EXPECT_EQ(subscriber("inquire s 3 3"), "done 0 0");

@@ -133,6 +133,21 @@ const Command getPlainCommand("get-plain", [](const Line& line) -> std::string {
   return std::string(md.Format, sizeof md.Format) + room;
 });
 
+// await NAME MSGID MILLISECONDS: the outcome of a get for that identifier
+const Command awaitCommand("await", [](const Line& line) -> std::string {
+  KXMD md = KXMD_DEFAULT;
+  line[1].copy(reinterpret_cast<char*>(md.MsgId), sizeof md.MsgId);
+  KXGMO gmo = KXGMO_DEFAULT;
+  gmo.Options = KXGMO_WAIT | KXGMO_NO_SYNCPOINT | KXGMO_NO_PROPERTIES;
+  gmo.WaitInterval = line.number(2);
+  char room[2000];
+  std::int32_t length = 0;
+  Outcome outcome;
+  KXGET(connection, handles.at(line[0]).object, &md, &gmo, sizeof room, room, &length, &outcome.compCode,
+        &outcome.reason);
+  return outcome;
+});
+
 // skip-to NAME TEXT: gets whatever comes before that message, and that one
 const Command skipCommand("skip-to", [](const Line& line) -> std::string {
   const MessageHandle properties;
