@@ -70,6 +70,14 @@ void endVerbActivity(Work* work, RKXC* connection) {
     end(work, connection, &connection->Verb);
 }
 
+bool barVisits(const Work* work, RKXC* connection) {
+  if ((work->Flags & workReconnecting) == 0) return true;
+  const SessionLock lock(connection);
+  if (connection->Verb.IsVisit) return false;
+  connection->ReconnectStatus |= reconnectBarsVisits;
+  return true;
+}
+
 // ---- Dispatchers ----
 
 TurnScope::TurnScope(Work* work, RKXC* connection) : work_(work), connection_(connection) {

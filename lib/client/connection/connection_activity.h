@@ -23,6 +23,12 @@ bool isAtWork(const Work* work, const RKXC& connection);
 // Before one of the thread's holds ends; without the mutex.
 void endVerbActivity(Work* work, RKXC* connection);
 
+// Without the mutex, before a verb closes a multicast handle or gets from one. The reconnect thread's verbs
+// have no hold: for them it is false during a visit, and else keeps visits away until the reconnection has
+// ended.
+bool barVisits(const Work* work, RKXC* connection);
+constexpr std::uint32_t reconnectBarsVisits = 0x100;  // in RKXC::ReconnectStatus
+
 // ---- Dispatchers ----
 
 // One turn on the connection, with its start mutex. Gives the thread the session to work with.

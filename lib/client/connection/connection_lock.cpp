@@ -257,9 +257,10 @@ void enterSession(Work* work, RKXC* connection, std::uint32_t requiredMarks, std
     return checkState(connection, connection->Flags, requiredMarks, compCode, reason);
   }
 
-  const bool isVisit = isForMulticast(connection, requestType, object);
   const auto isReconnecting = [connection] { return (connection->Flags & connReconnecting) != 0; };
   SessionLock lock(connection);
+  const bool isVisit = (connection->ReconnectStatus & reconnectBarsVisits) == 0 &&
+                       isForMulticast(connection, requestType, object);
   const bool needsNoWait = isVisit || (!mayWaitForReconnection(work) && isAtWork(work, *connection));
   work->pSess = isReconnecting() ? connection->pFailedSess : connection->pSess;
   if (isVisit)

@@ -102,7 +102,7 @@ void takeOpenReply(VerbCall& call, OpenParts& open, OfferedQueue& queue) {
   RMOH* object = rcafOpenReplyToHandle(call, opened, queue);
   if (object == nullptr) return;
   *verb.ObjectHandle = object->ClientHandle;
-  if (multicast.length == 0 || (call.connection->Flags & connReconnecting) != 0) return;
+  if (multicast.length == 0 || isReopening(call)) return;
   takeMulticastPart(reply, multicast, object);
   rmcOpenOutput(call.work, call.connection, object, topic, call.compCode, call.reason);
   if (!call.failed()) return;

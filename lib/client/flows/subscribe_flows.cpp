@@ -135,7 +135,7 @@ void takeSubscribeReply(VerbCall& call, const SubscribeParts& subscribe, Offered
   RMOH* subscription = rcafSubReplyToHandles(call, subscribed, queue);
   if (subscription == nullptr) return;
   giveHandles(verb, *subscription);
-  if (multicast.length == 0 || (call.connection->Flags & connReconnecting) != 0) return;
+  if (multicast.length == 0 || isReopening(call)) return;
   takeMulticastPart(reply, multicast, subscription);
   goOnOverMulticast(call, subscription,
                     std::string(returnedText(reply, place, returned.ResolvedObjectString)));

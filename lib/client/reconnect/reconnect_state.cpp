@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "lib/client/connection/connection_activity.h"
 #include "lib/client/reconnect/reconnect_list.h"
 #include "lib/client/records/conversation_block.h"
 #include "lib/client/records/session_record.h"
@@ -13,6 +14,7 @@ namespace {
 void endReconnection(RKXC* connection, ReconnectOutcome outcome, std::uint32_t marksThatGo) {
   connection->Reconnect = outcome;
   connection->Reconnection.ReconnectStart = 0;
+  connection->ReconnectStatus &= ~reconnectBarsVisits;
   leaveReconnectList(connection);
   connection->Flags &= ~(connReconnecting | connEndFailedSession | marksThatGo);
   if (connection->Reconnection.Ended != nullptr) xcsPostThreadEvent(connection->Reconnection.Ended);

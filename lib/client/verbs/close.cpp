@@ -1,5 +1,6 @@
 #include <tuple>
 
+#include "lib/client/connection/connection_activity.h"
 #include "lib/client/multicast/multicast.h"
 #include "lib/client/readahead/read_ahead.h"
 #include "lib/client/records/object_handles.h"
@@ -37,6 +38,7 @@ void closeWithQueue(VerbFrame& verb, RMOH* object, std::int32_t options) {
 void closeOnce(VerbFrame& verb, CloseArguments& close) {
   RMOH* object = rccFindObjectHandle(verb.work, verb.connection, close.hobj, verb.compCode, verb.reason);
   if (object == nullptr) return;
+  if (isMulticast(*object) && !barVisits(verb.work, verb.connection)) return verb.fail(KXRC_CALL_IN_PROGRESS);
   if (object->Proxy != nullptr) return closeWithQueue(verb, object, close.options);
 
   VerbRequest request{.Type = requestClose, .ObjectHandle = close.hobj, .CloseOptions = close.options};

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "lib/client/connection/connection_activity.h"
 #include "lib/client/properties/message_properties.h"
 #include "lib/client/readahead/read_ahead.h"
 #include "lib/client/records/channel_definition_record.h"
@@ -93,6 +94,7 @@ void attempt(VerbFrame& verb, GetCall& get, std::int32_t waitInterval, Source* s
   if (isInSyncpoint(verb, *get.gmo) && !checkUnitOfWork(verb)) return;
   if (get.bufferLength > session->Definition->Cd.MaxMsgLength) return verb.fail(KXRC_DATA_LENGTH_INVALID);
   if (!findSource(verb, get, source)) return;
+  if (source->isMulticast && !barVisits(verb.work, verb.connection)) return verb.fail(KXRC_CALL_IN_PROGRESS);
 
   // The application's options change only by what the get returns.
   KXGMO options = wholeCopy(*get.gmo, KXGMO{});

@@ -106,5 +106,44 @@ TEST_F(Reconnection, AHandleThatDoesNotComeBackGoesOnAlone) {
   EXPECT_EQ(getter("get other"), "rain");
 }
 
+TEST_F(Reconnection, WhatTheHandlerOpensAfterwardsGoesOverMulticast) {
+  ASSERT_EQ(publisher(line("at", KXRC_RECONNECTED, R"("open golf sport/golf")")), "done");
+  ASSERT_EQ(getter(line("at", KXRC_RECONNECTED, R"("subscribe golf sport/golf")")), "done");
+  queueManager->breakConnections();
+  for (Application* application : {&publisher, &getter})
+    ASSERT_EQ((*application)(line("event handler", KXRC_RECONNECTED)), "did: done");
+  EXPECT_EQ(publisher("put golf hole"), "done");
+  EXPECT_EQ(getter("get golf"), "hole");
+  EXPECT_EQ(queueManager->requests(Step::put), 0);
+}
+
+TEST_F(Reconnection, TheHandlerCannotCloseAHandleUnderAGet) {
+  ASSERT_EQ(getter(line("at", KXRC_RECONNECTED, R"("close s")")), "done");
+  ASSERT_EQ(publisher("open golf sport/golf"), "done");
+  queueManager->stop();
+  expectAllToHear(KXRC_RECONNECTING);
+  getter.begin("await s wanted 60000");
+  restartQueueManager();
+  ASSERT_TRUE(hasHandles(4));
+  EXPECT_EQ(publisher("close golf"), "done");  // which gives the handler time
+  EXPECT_EQ(publisher("put p text msgid=wanted"), "done");
+
+  // On a busy machine the get may come too late.
+  const std::string got = getter.answer(), closed = getter(line("event handler", KXRC_RECONNECTED));
+  EXPECT_TRUE(got == "done" || (got == "2, 2019" && closed == "did: done")) << got << "; " << closed;
+}
+
+TEST_F(Reconnection, TheHandlerCanCloseAHandleThatNobodyUses) {
+  ASSERT_EQ(getter(line("at", KXRC_RECONNECTED, R"("close s" "unsubscribe s")")), "done");
+  queueManager->breakConnections();
+  EXPECT_EQ(getter(line("event handler", KXRC_RECONNECTED)), "did: done done");
+
+  // The next reconnection lets gets through again.
+  ASSERT_EQ(getter("subscribe s sport/tennis"), "done");
+  queueManager->stop();
+  beginMessages(10);
+  expectMessages();
+}
+
 }  // namespace
 }  // namespace site

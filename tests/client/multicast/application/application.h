@@ -31,6 +31,8 @@ struct Command {
   Command(const char* name, std::string (*carryOut)(const Line&));
 };
 
+std::string carryOut(const std::string& text);
+
 struct Outcome {
   std::int32_t compCode = -1, reason = -1;
 

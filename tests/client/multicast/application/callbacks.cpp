@@ -22,6 +22,7 @@ struct Heard {
   std::deque<Event> events;
   std::int32_t closesAt = -1;  // the event in which the consumer closes
   Handles consumed;
+  Line plan;  // of the command "at"
 };
 Heard& heard = *new Heard;  // callbacks may run while the process ends
 
@@ -52,6 +53,11 @@ void callback(KXHCONN hconn, KXMD*, KXGMO*, void* buffer, KXCBC* context) {
     if (listener == "consumer" && context->Reason == heard.closesAt) {
       description = "closed: " + std::string(close(hconn, &heard.consumed.subscription));
       description += " " + std::string(close(hconn, &heard.consumed.object));
+    }
+    if (listener == "handler" && !heard.plan.words.empty() && context->Reason == heard.plan.number(0)) {
+      description = "did:";
+      for (std::size_t index = 1; index < heard.plan.words.size(); ++index)
+        description += " " + carryOut(heard.plan[index]);
     }
     heard.events.push_back({listener, context->Reason, description});
   }
@@ -87,6 +93,13 @@ bool await(std::unique_lock<std::mutex>& hold, const Condition& isMet) {
 // listen: registers the handler, for the events of the connection and those of multicast
 const Command listenCommand("listen", [](const Line&) -> std::string {
   return registerCallback(KXCBT_EVENT_HANDLER, "handler", KXCBDO_EVENT_CALL | KXCBDO_MULTICAST_EVENT_CALL, 0);
+});
+
+// at EVENT "COMMAND"...: the handler carries them out, and their answers describe that event
+const Command atCommand("at", [](const Line& line) -> std::string {
+  const std::lock_guard hold(heard.mutex);
+  heard.plan = line;
+  return "done";
 });
 
 // consume NAME [closeat=EVENT]: registers the consumer and starts

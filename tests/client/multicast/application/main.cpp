@@ -16,6 +16,8 @@ auto& commands() {
   return known;
 }
 
+}  // namespace
+
 std::string carryOut(const std::string& text) {
   std::istringstream in(text);
   std::string command, word;
@@ -30,8 +32,6 @@ std::string carryOut(const std::string& text) {
   }
   return commands().contains(command) ? commands()[command](line) : "no such command";
 }
-
-}  // namespace
 
 Command::Command(const char* name, std::string (*carryOut)(const Line&)) {
   commands()[name] = carryOut;
