@@ -14,19 +14,11 @@ namespace says = client_messages;
 
 // ---- The node. With the instance lock ----
 
-// The removal of a durable subscription carries its last positions.
-bool awaitsDurableRemoval(const twbCMNode& node) {
-  return std::ranges::any_of(node.client.requests, [&](const twbCMRequest* request) {
-    return request->node == node.index && request->msg_type == TWBCM_MSG_DS_DEL_TOPIC;
-  });
-}
-
 void takeLeave(twbCMNode& node) {
   constexpr std::int32_t lastPositionsMilli = 1000;
   twbCMClientInstance& client = node.client;
   twbcm_cli_queue_positions(node, false);
-  client.changed.wait_until(client.lock, deadlineIn(lastPositionsMilli),
-                            [&] { return node.state != State::connected || !awaitsDurableRemoval(node); });
+  awaitDurableRemovals(node, lastPositionsMilli);
   if (node.state == State::connected)
     twbcm_cli_send_message(client, {.type = TWBCM_MSG_DISCONNECT_NODE, .node = &node});
 

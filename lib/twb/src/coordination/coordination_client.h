@@ -83,7 +83,8 @@ std::shared_ptr<twbCMDSHandle> twb_cm_ds_add_topic(const twbCMClient& client, st
 void twb_cm_ds_del_topic(twbCMDSHandle& handle);
 // Waits for the manager's answer; without positions it has none stored. 0 or -1.
 int twb_cm_ds_get_position(const twbCMDSHandle& handle, std::vector<vyrStorePosition>& positions, int* error);
-// The position is sent when one of the two intervals has passed. 0 or -1.
+// The position is sent when one of the two intervals has passed. 0 or -1. One that fails for want of a
+// manager is kept for the next.
 int twb_cm_ds_store_position(const twbCMDSHandle& handle, const vyrStorePosition& position);
 
 }  // namespace kx::twb

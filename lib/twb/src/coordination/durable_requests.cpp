@@ -114,6 +114,9 @@ std::shared_ptr<twbCMDSHandle> twb_cm_ds_add_topic(const twbCMClient& client, st
       twbCMDSHandle{client.context.handle, std::string(topicName), std::string(objectName), std::nullopt});
   const NodeAccess node(handle->client);
   if (!node) return nullptr;
+  // Were its last removal sent again only afterwards, a subscription would begin at an older position.
+  awaitDurableRemovals(*node, node->request_timeout_milli);
+  if (isStopping(*node)) return nullptr;
   const std::int32_t slot = slotForRequest(*node, *handle, ofAdding);
   if (slot < 0) return handle;
 
@@ -162,18 +165,19 @@ int twb_cm_ds_get_position(const twbCMDSHandle& handle, std::vector<vyrStorePosi
 
 int twb_cm_ds_store_position(const twbCMDSHandle& handle, const vyrStorePosition& position) {
   const NodeAccess node(handle.client);
-  if (!node || !mayAsk(*node, handle, ofStoring)) return VYR_FAILURE;
+  if (!node) return VYR_FAILURE;
+  const bool managerTakesIt = mayAsk(*node, handle, ofStoring);
   DurableRecord* record = recordOf(*node, handle);
   ReceiverTopicRecord* receiver = record != nullptr ? receiverOf(*node, *record) : nullptr;
   if (receiver == nullptr) {
-    vyr_log(node->logger, storedWithoutRecord, handle.objectName, node->id());
+    if (managerTakesIt) vyr_log(node->logger, storedWithoutRecord, handle.objectName, node->id());
     return VYR_FAILURE;
   }
   twbcm_update_TopicR_DS_Position(node->logger, *receiver, position);
   record->changed = true;
   record->changes = record->interval_positions > 0 ? std::min(record->changes, INT32_MAX - 1) + 1 : 0;
   positionChanged(node->client, *record);
-  return VYR_SUCCESS;
+  return managerTakesIt ? VYR_SUCCESS : VYR_FAILURE;
 }
 
 }  // namespace kx::twb

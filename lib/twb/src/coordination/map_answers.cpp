@@ -258,8 +258,11 @@ void logParsed(const MapMessage& message) {
 void accept(const MapMessage& message) {
   const auto& [node, received, body, map] = message;
   completeEntry(message);
-  if (received.type == TWBCM_MSG_RESOLVE_TX_MAP_RESP)
+  if (received.type == TWBCM_MSG_RESOLVE_TX_MAP_RESP) {
     map.append_active_receivers = body.appendActiveReceivers;
+    // The topic takes this transport over, and with it the kind of updates that it can take.
+    if (map.entry->marker == tmapMarkerFull) map.transport = body.entry.params.transport;
+  }
   const std::int32_t before = received.type == TWBCM_MSG_MAP_UPDATE ? map.num_dests : 0;
   map.num_dests = std::min(before, INT32_MAX - body.count) + body.count;
   map.status = MapStatus::resolved;

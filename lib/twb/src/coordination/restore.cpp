@@ -60,15 +60,18 @@ void restoreTransmitterTopic(twbCMNode& node, const TransmitterTopicRecord& reco
   }
 }
 
+// The positions follow: the lost manager may have missed the last, and a quiet topic has no next.
 void twbcm_cli_restore_ds_records(twbCMNode& node) {
-  for (const auto& [key, durable] : node.topics.durables) {
+  for (auto& [key, durable] : node.topics.durables) {
     const auto receiver = node.topics.receivers.find(durable.object_name);
     if (receiver == node.topics.receivers.end()) continue;
     twbCMNotifyRecord notification = beginRestore(node, receiver->second, restoringDurable);
     notification.topic_handle = 0;  // as when it was registered
     notification.qualifier = durable.qualifier;
     twbcm_cli_send_restore(node, notification, TWBCM_MSG_RESTORE_DS_TOPIC);
+    durable.changed = !receiver->second.positions.empty();
   }
+  node.client.positions_pending |= twbcm_cli_queue_positions(node, false);
 }
 
 void markForUpload(UploadMarks& marks, SequenceNumber nextMessage) {

@@ -189,10 +189,11 @@ void positionChanged(twbCMClientInstance& client, const DurableRecord& record) {
 
 bool twbcm_cli_queue_positions(twbCMNode& node, bool onlyDue) {
   const std::uint64_t now = clientMilliseconds();
+  const bool managerTakesThem = node.state == State::connected && speaks2500(node.client.server_version);
   bool left = false;
   for (auto& [key, record] : node.topics.durables) {
     if (!record.changed) continue;
-    if (node.state != State::connected || (onlyDue && !record.isDue(now)) || !sendPositions(node, record)) {
+    if (!managerTakesThem || (onlyDue && !record.isDue(now)) || !sendPositions(node, record)) {
       left = true;
       continue;
     }
@@ -201,6 +202,17 @@ bool twbcm_cli_queue_positions(twbCMNode& node, bool onlyDue) {
     record.last_update_milli = now;
   }
   return left;
+}
+
+void awaitDurableRemovals(twbCMNode& node, std::int32_t limitMilli) {
+  twbCMClientInstance& client = node.client;
+  const auto isRemoval = [&](const twbCMRequest* request) {
+    return request->node == node.index && request->msg_type == TWBCM_MSG_DS_DEL_TOPIC;
+  };
+  const NodeInUse inUse(node);
+  client.changed.wait_until(client.lock, deadlineIn(limitMilli), [&] {
+    return node.state != State::connected || std::ranges::none_of(client.requests, isRemoval);
+  });
 }
 
 }  // namespace kx::twb::cm

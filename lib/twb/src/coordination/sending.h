@@ -71,4 +71,8 @@ void resendDueRequests(twbCMClientInstance& client);
 // True when one is still changed.
 bool twbcm_cli_queue_positions(twbCMNode& node, bool onlyDue);
 
+// The removal of a durable subscription carries its last positions. Waits, without the lock, while one of the
+// node's is outstanding and the node is connected.
+void awaitDurableRemovals(twbCMNode& node, std::int32_t limitMilli);
+
 }  // namespace kx::twb::cm

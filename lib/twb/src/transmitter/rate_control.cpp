@@ -45,12 +45,11 @@ void adaptBatchTime(vyrTxTopic& topic, bool twoSecondStep) {
     pullBatchTime(topic.packer, settings.maxBatchingSeconds(), 0.2);
 }
 
+// Under the lock, so that no change is told after the topic's close.
 void tellDestinationChanges(twbCMClient& client, vyrTxTopic& topic) {
+  const std::lock_guard hold(topic.destinations.lock);
   if (!topic.destinations.managerKnowsTopic) return;
-  std::unique_lock hold(topic.destinations.lock);
-  const std::vector<DestinationChange> untold = std::exchange(topic.destinations.untold, {});
-  hold.unlock();
-  for (const auto& [destination, kind] : untold)
+  for (const auto& [destination, kind] : std::exchange(topic.destinations.untold, {}))
     (kind == ChangeKind::remove ? twbCMNotifyTxDestRemoved : twbCMNotifyTxDestAdded)(client, topic,
                                                                                      *destination);
 }

@@ -24,6 +24,7 @@ const Mapping ToGroup{.group = "239.7.7.7", .port = 6000};
 class Bindings : public ::testing::Test {
  protected:
   void SetUp() override { cm::periods.idleMonitoringMilli = 20; }
+  void TearDown() override { cm::periods.connectTimeoutMilli = cm::Periods{}.connectTimeoutMilli.load(); }
 
   // Each end is made anew, and is connected when it is given.
   Manager& startManager(Settings settings = {}) {
@@ -219,6 +220,68 @@ TEST_F(Bindings, APositionThatCannotBeLearntIsAnErrorAndNeverNothingStored) {
   EXPECT_EQ(twb_cm_ds_store_position(*handle, {}), -1);
   twb_cm_ds_del_topic(*handle);
   EXPECT_EQ(ask(*successor), 41);
+}
+
+TEST_F(Bindings, ATopicThatTheManagerMadeUnicastTakesLaterDestinations) {
+  Mapping mapping;
+  mapping.forTransmitters.numbers = {{"transport", VYR_TRANSPORT_MBU}};
+  Manager& m = startManager({.table = {{TopicName, mapping}}});
+  const Outlet outlet(startTransmitter(), [](auto& p) { p.tmap_level = TWBCM_TMAP_FULL; });
+  ASSERT_EQ(m.push(TopicName, {network[1].ipv4(), 7001, 7001}), 1);
+  EXPECT_TRUE(eventually([&] { return outlet.statistics().num_destinations == 1; }));
+}
+
+TEST_F(Bindings, TheNextManagerIsToldThePositionsAlsoThoseOfTheOutage) {
+  cm::periods.connectTimeoutMilli = 500;
+  parameters.heartbeat_interval_milli = 50;
+  parameters.heartbeat_timeout_milli = 1500;
+  startManager();
+  startReceiver();
+  const auto store = [](const twbCMDSHandle& handle, std::int64_t sequence) {
+    vyrStorePosition position{};
+    position.sequence = sequence;
+    twb_cm_ds_store_position(handle, position);
+  };
+  const auto holds = [&](const char* object, std::int64_t sequence) {
+    return eventually([&] {
+      const std::vector<Position> positions = manager->positions(object);
+      return positions.size() == 1 && std::cmp_equal(positions[0].sequence, sequence);
+    });
+  };
+  const auto quiet = twb_cm_ds_add_topic(receiversClient(), "quiet", TopicName, 7, 10, 0);
+  const auto busy = twb_cm_ds_add_topic(receiversClient(), "busy", TopicName, 7, 10, 0);
+  store(*quiet, 5);
+  store(*busy, 6);
+  ASSERT_TRUE(holds("quiet", 5) && holds("busy", 6));
+
+  manager.reset();
+  ASSERT_TRUE(receiver->events.waitFor(VYR_TWBCM_DISCONNECTED));
+  store(*busy, 7);
+  manager.emplace(network[2]);
+  EXPECT_TRUE(holds("quiet", 5));
+  EXPECT_TRUE(holds("busy", 7));
+}
+
+TEST_F(Bindings, ASubscriptionThatComesBackAtOnceDoesNotOvertakeItsLastPosition) {
+  parameters.request_timeout_milli = 60000;
+  Manager& m = startManager();
+  startReceiver();
+  const auto subscribe = [&] {
+    return twb_cm_ds_add_topic(receiversClient(), "mine", TopicName, 7, 600000, 0);
+  };
+  const auto first = subscribe();
+  m.setFault(PositionUpdate, {Fault::drop});
+  m.setFault(DeleteDurable, {.action = Fault::drop, .times = 1});
+  vyrStorePosition position{};
+  position.sequence = 9;
+  ASSERT_EQ(twb_cm_ds_store_position(*first, position), 0);
+  twb_cm_ds_del_topic(*first);
+
+  std::vector<vyrStorePosition> positions;
+  ASSERT_EQ(twb_cm_ds_get_position(*subscribe(), positions, nullptr), 0);
+  ASSERT_EQ(positions.size(), 1u);
+  EXPECT_EQ(positions[0].sequence, 9);
+  EXPECT_EQ(m.node(ReceiverNode).durables.size(), 1u);
 }
 
 TEST_F(Bindings, TierStatisticsAreUploadedOnlyWhereATopicHasThem) {
