@@ -260,6 +260,21 @@ TEST_P(SwitchBy, AFailoverTopicGoesLiveWhereTheMessageNumbersMeet) {
   EXPECT_TRUE(topic.tells("new first:1 s1-14 live:15 15-30"));
 }
 
+TEST_F(Switch, AStreamThatWasABackupForAWhileIsHeardAgain) {
+  ScriptedStream primary(world, 7002, mode::Primary);
+  const store::Record becameBackup{primary.stored, store::nanosecondsSince1970(), VYR_RELIABLE_FAILOVER_BU};
+  Joiner& topic = join("", failover);
+  primary.store(1, 1, 5);
+  primary.append(becameBackup);
+  primary.store(2, 6, 5);
+  primary.append(becameBackup);
+  world.release();
+  ASSERT_TRUE(topic.tells("new first:1 s1-5 event31 s6-10 event31 live:11"));
+  primary.live(3, 11, 5);
+  ASSERT_TRUE(topic.waitForNumber(15));
+  EXPECT_TRUE(areConsecutive(topic.numbers(), 1, 15));
+}
+
 TEST_F(Switch, AFailoverTopicWhoseStoreFailsAtOnceGoesLiveWithoutDoubles) {
   ScriptedStream primary(world, 7002, mode::Primary);
   Joiner& topic = join("fail=11", failover);

@@ -31,7 +31,8 @@ struct Record {
   Stream stream{};
   std::int64_t time = 0;
   std::uint32_t packet = 0;
-  std::vector<StoredMessage> messages{};  // none at the end of a stream
+  // None at the end of a stream. Then a `packet` other than 0 is no end, but the stream's new reliability.
+  std::vector<StoredMessage> messages{};
 };
 
 inline std::int64_t nanosecondsSince1970() {

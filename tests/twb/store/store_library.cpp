@@ -127,11 +127,15 @@ bool sendKeepAlive(const Retrieval& retrieval) {
   return retrieval.onEvent(retrieval.connection, &event, retrieval.user) != TWB_END_RETRIEVAL;
 }
 
-bool sendEnd(const Retrieval& retrieval, const store::Stream& stream) {
+bool sendStreamEvent(const Retrieval& retrieval, const store::Record& record) {
+  const store::Stream& stream = record.stream;
+  const bool ends = record.packet == 0;
   twbStoreEvent event{};
-  event.kind = TWB_STREAM_EVENT | static_cast<int>(VYR_CLOSED_TRANS);
+  event.kind = TWB_STREAM_EVENT | static_cast<int>(ends ? VYR_CLOSED_TRANS : VYR_RELIABILITY_CHANGED);
   event.value = stream.port;
-  event.description = "The stream was closed by its transmitter";
+  event.second_value = static_cast<std::int32_t>(record.packet);
+  event.description =
+      ends ? "The stream was closed by its transmitter" : "The stream changed its reliability";
   event.topic_name = stream.topic.c_str();
   event.source_address = stream.source.c_str();
   std::memcpy(event.stream_id, stream.id.data(), sizeof event.stream_id);
@@ -161,7 +165,7 @@ bool sendMessage(Retrieval& retrieval, const store::Record& record, const store:
 bool sendRecord(Retrieval& retrieval, store::Record& record) {
   record.time += retrieval.connection->clockShift();
   if (!retrieval.selection.covers(record)) return true;
-  if (record.messages.empty()) return sendEnd(retrieval, record.stream);
+  if (record.messages.empty()) return sendStreamEvent(retrieval, record);
   return std::ranges::all_of(record.messages, [&](const store::StoredMessage& message) {
     return !retrieval.selection.takes(record.stream, message.number) ||
            sendMessage(retrieval, record, message);

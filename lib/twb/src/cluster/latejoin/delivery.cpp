@@ -97,7 +97,10 @@ bool dropWhatWasStored(twbLateJoin& context, twbMsljStream& stream, vyrPacket& l
 // A stop that comes during the delivery must not keep its position back, or the packet would come again.
 void deliverLiveData(twbLateJoin& context, twbMsljStream& stream, vyrPacket& live, TakenPacket taken) {
   announce_stream(context, stream, firstMessageOf(live));
-  if (context.isStopped()) return;
+  if (context.isStopped()) {
+    live.flags |= VYR_PACKET_NO_ACK;  // the application has not seen it
+    return;
+  }
   noteDelivery(context, stream, live, true);
   context.application.handOver(taken ? *taken.release() : live);
   recordPosition(context, stream.id, stream.lastMessage);

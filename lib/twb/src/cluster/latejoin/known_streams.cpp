@@ -47,6 +47,10 @@ twbMsljStream& createStreamInfo(twbLateJoin& context, const vyrStreamInfo& info)
   return add_stream(context, std::move(record));
 }
 
+void reopenAfterFailover(const twbLateJoin& context, twbMsljStream& stream) {
+  if (context.failover && stream.state == StreamState::closed) stream.state = StreamState::retrieving;
+}
+
 bool acceptStream(const vyrRxTopic& topic, const vyrStreamInfo& info) {
   return (topic.anyBrisklane || info.brisk_lane_mode == bkl_mode_from_flags(topic.brisklaneFlags)) &&
          (topic.anyProperties || (info.msg_properties_enabled != 0) == topic.properties);

@@ -15,6 +15,10 @@ twbMsljStream* mslj_find_stream(twbLateJoin& context, std::uint64_t id);
 // A fresh record with copies of the texts, which may be null.
 twbMsljStream& createStreamInfo(twbLateJoin& context, const vyrStreamInfo& info);
 
+// For a stream that has brought new messages. On a failover topic the store also closes one that has only
+// become a backup, and that may be the primary again.
+void reopenAfterFailover(const twbLateJoin& context, twbMsljStream& stream);
+
 // Whether the receiver would take such a stream for the topic.
 bool acceptStream(const vyrRxTopic& topic, const vyrStreamInfo& info);
 

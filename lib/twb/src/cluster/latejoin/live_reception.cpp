@@ -61,6 +61,7 @@ void mslj_on_packet(vyrPacket* packet, void* user) {
   if (context.liveAllowed) {
     twbMsljStream& stream = streamOf(context, *packet);
     if (dropWhatWasStored(context, stream, *packet)) {
+      reopenAfterFailover(context, stream);
       if (context.retrievalDone && stream.isHolding()) beginLive(context, stream, *packet);
       if (stream.state == StreamState::live)
         return deliverLiveData(context, stream, *packet, std::move(taken));

@@ -49,11 +49,6 @@ twbMsljStream& streamOf(twbLateJoin& context, const twbStoredMessage& message) {
   return stream;
 }
 
-// The messages of a failover topic count whichever stream brought them, also one that was a backup meanwhile.
-bool wantsStored(const twbLateJoin& context, const twbMsljStream& stream) {
-  return stream.state == StreamState::retrieving || (context.failover && stream.state == StreamState::closed);
-}
-
 // A packet of more messages than a record holds goes in pieces.
 bool continuesAssembly(const Assembly& assembly, const twbStoredMessage& message) {
   const vyrPacket& packet = assembly.copy.packet;
@@ -67,8 +62,9 @@ bool beginAssembly(twbLateJoin& context, const twbStoredMessage& message) {
   const ContextHold hold(context.lock);
   twbMsljStream& stream = streamOf(context, message);
   if (stream.state == StreamState::fresh) announce_stream(context, stream, message.msg_sqn);
+  reopenAfterFailover(context, stream);
   complete_stored_packet(context);
-  if (!wantsStored(context, stream) || context.retrievalDone) return false;
+  if (stream.state != StreamState::retrieving || context.retrievalDone) return false;
   context.assembly.stream = &stream;
   context.assembly.storeTime = message.store_time;
   beginCopy(context.assembly.copy, context.topic, stream.info, {message.packet_sqn});
