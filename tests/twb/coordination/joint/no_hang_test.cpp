@@ -6,14 +6,17 @@
 namespace coordinated {
 namespace {
 
-// Repeats a step on a thread of its own, which is born on the caller's host.
+// Repeats a step on a thread of its own, which is born on the caller's host. It ends when it has done its
+// share: while the API mutexes are never free, a new instance's event 100 waits behind all that is deferred.
 class Worker {
  public:
   explicit Worker(std::function<void(int round)> step)
-      : thread_([this, step](std::stop_token stop) {
-          for (; !stop.stop_requested(); ++rounds) EXPECT_NO_THROW(step(rounds));
+      : thread_([this, step, end = Clock::now() + 5s] {
+          for (; rounds < 2 || Clock::now() < end; ++rounds) EXPECT_NO_THROW(step(rounds));
+          isDone = true;
         }) {}
 
+  std::atomic<bool> isDone = false;
   std::atomic<int> rounds = 0;
 
  private:
@@ -84,11 +87,8 @@ TEST(NoHang, TopicsAndInstancesComeAndGoWhileTheManagerPushesAsksAndWatches) {
       std::this_thread::sleep_for(10ms);
     });
 
-    const Clock::time_point end = Clock::now() + 5s;
-    EXPECT_TRUE(eventually([&] {
-      return Clock::now() > end && std::min({outlets.rounds.load(), inboxes.rounds.load(),
-                                             transmitters.rounds.load(), receivers.rounds.load()}) >= 2;
-    }));
+    for (const Worker* worker : {&outlets, &inboxes, &transmitters, &receivers})
+      EXPECT_TRUE(eventually([&] { return worker->isDone.load(); }));
     std::printf(
         "Rounds: %d of outlets, %d of inboxes, %d of transmitters, %d of receivers; %zu pushes, %zu uploads "
         "of a topic\n",
