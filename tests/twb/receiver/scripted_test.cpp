@@ -190,16 +190,17 @@ TEST_F(Scripted, IsAnsweredByTheProtocolOfTheInterfaceThatItUses) {
 // ---- Holding NAKs back ----
 
 TEST_F(Scripted, IsAskedNoFasterThanTheLimitAndTheRateRaisesItsAlert) {
+  // The timer's cycle is longer than the limiter's, as it also is on a busy machine.
   start({"MAXREPAIRREQUESTRATE=200", "NACKALERTRATEHIGH=50", "NACKALERTRATELOW=10",
-         "NACKRETRYINTERVALMILLI=2000"});
+         "NACKRETRYINTERVALMILLI=2000", "TASKTIMERCYCLE=20"});
   subscribe("t");
   ScriptedSender from = sender("t");
   sendPackets(from, 1);
   for (int count = 0; count < 400; ++count) from.batch({"lost"});
-  const auto begun = Clock::now();
+  const std::uint64_t begun = statistics().timestamp;
   from.send(from.spm());
   ASSERT_TRUE(from.next([&](const Packet& nak) { return nak.requested().back() == from.lead; }));
-  EXPECT_GT(Clock::now() - begun, std::chrono::seconds(1));
+  EXPECT_GT(statistics().timestamp - begun, 1500u);
   EXPECT_GT(instanceEvents.event(VYR_NACK_ALERT_ON).word(), 50);
   from.trail = from.lead + 1;
   from.send(from.spm());

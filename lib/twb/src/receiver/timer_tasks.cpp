@@ -227,7 +227,8 @@ std::uint64_t rx_snapshot_task(VyrRxInstance& instance, Tick tick) {
 
 std::uint64_t rx_rate_refill_task(std::uint64_t due, std::uint64_t now, void* limiter, TaskData&) {
   rate_limiter_refill(*static_cast<VyrRateLimiter*>(limiter), due, now);
-  return due + rateLimiterRefillMilli;
+  // From now: a refill pays for its lateness, which would else be paid for again by every later one.
+  return now + rateLimiterRefillMilli;
 }
 
 // A task that runs out of memory is tried again in a while.
