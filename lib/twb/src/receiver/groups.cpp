@@ -13,6 +13,13 @@ bool carries(const RxPort& port, const JoinedGroup& group) {
   return group.interfaceId == 0 ? !port.unicast : port.interface->id == group.interfaceId;
 }
 
+// A socket is a member once, for however many interface identifiers the group was joined.
+bool isKeptByAnother(const VyrRxInstance& instance, const RxPort& port, const JoinedGroup& group) {
+  return std::ranges::any_of(instance.groups, [&](const JoinedGroup& other) {
+    return other.address == group.address && other.interfaceId != group.interfaceId && carries(port, other);
+  });
+}
+
 bool changeOnPort(Logger logger, RxPort& port, const JoinedGroup& group, Membership change) {
   const bool joins = change == Membership::join;
   NetworkError error;
@@ -31,7 +38,9 @@ bool changeOnPort(Logger logger, RxPort& port, const JoinedGroup& group, Members
 // Every port is tried, whatever the others answer.
 bool ports_join_leave_group(const VyrRxInstance& instance, const JoinedGroup& group, Membership change) {
   bool changed = true;
-  for (const PortRef& port : instance.ports) changed &= changeOnPort(instance.logger, *port, group, change);
+  for (const PortRef& port : instance.ports)
+    if (change == Membership::join || !isKeptByAnother(instance, *port, group))
+      changed &= changeOnPort(instance.logger, *port, group, change);
   return changed;
 }
 
@@ -45,6 +54,7 @@ void markStreams(VyrRxInstance& instance, const JoinedGroup& group, bool left) {
     const StreamHold hold(stream->lock);
     if (stream->removed || (group.interfaceId != 0 && stream->route.port->interface->id != group.interfaceId))
       continue;
+    if (left && isKeptByAnother(instance, *stream->route.port, group)) continue;
     stream->groupLeft = left;
     refresh_stream_response_mark(instance, *stream);
     if (left) vyr_log(instance.logger, message::streamOfLeftGroup, stream->idText, vyr_ntop(group.address));
