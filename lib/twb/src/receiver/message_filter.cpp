@@ -114,7 +114,7 @@ std::int32_t get_msg_properties(const vyrMessage& delivered, std::span<vyrMessag
                      delivered.header_length);
   PropertyWalk walk(propertyBlockOf(header, delivered.stream_info->brisk_lane_mode));
   std::size_t filled = 0, unknown = 0;
-  for (PropertyEntry entry; filled + unknown < records.size() && walk.next(entry);)
+  for (PropertyEntry entry; filled < records.size() && walk.next(entry);)
     ++(decodeProperty(entry, records[filled]) ? filled : unknown);
   return static_cast<std::int32_t>(walk.count() - unknown);
 }
