@@ -230,8 +230,8 @@ enum {
 /* Exactly one of on_message, on_packet and on_data is set; a topic's calls of it never overlap.
  *
  * accept_stream, and on_event when the event queue is full, run under the receiver's locks. Of this header
- * they may call only vyrRxReturnPacket, vyrRxGetMessageProperties, the vyr_Rx and the rx_topic_ operations.
- */
+ * they may call only vyrRxReturnPacket, vyrRxGetMessageProperties, the vyr_RxSet and the rx_topic_
+ * operations. */
 typedef struct vyrRxTopicParameters {
   vyrStructHeader header;
   int32_t reliability_level;
@@ -491,7 +491,7 @@ typedef struct vyrRConfigStatistics {
 int vyrRxInit(int32_t* instance, const vyrRConfig* config, vyrLogHandler on_log, void* log_user, int* error);
 
 /* Closes the topics and frees the instance; no callback runs afterwards. When a callback does not return, or
- * is the caller, it fails with 133 and may be repeated. */
+ * is the caller, or another stop is under way, it fails with 133 and may be repeated. */
 int vyrRxStop(int32_t* instance, int* error);
 
 int vyrRxJoinGroup(const int32_t* instance, const char* group, int* error);

@@ -1,8 +1,9 @@
-// The receiver's operations: refusals, queues, closing and stopping, and what only later floors will call.
+// The receiver's operations: refusals, queues, closing and stopping, and what the floors above call.
 #include <future>
 #include <thread>
 
 #include "lib/twb/src/foundation/api_mutex.h"
+#include "lib/twb/src/receiver/groups.h"
 #include "lib/twb/src/receiver/instance_table.h"
 #include "lib/twb/src/receiver/message_store.h"
 #include "lib/twb/src/receiver/port_entries.h"
@@ -144,6 +145,25 @@ TEST_F(Operations, JoinsAreCountedOnlyWhenThatIsAskedFor) {
   }
 }
 
+// Topic mapping joins for one interface, the application for all.
+TEST_F(Operations, GroupThatIsJoinedInTwoWaysStaysUntilBothAreLeft) {
+  start();
+  Inbox& inbox = subscribe("t");
+  ScriptedSender from = sender("t");
+  const auto change = [&](std::int32_t interfaceId, rx::Membership membership) {
+    const kx::twb::ApiHold api = kx::twb::vyr_rx_api_lock();
+    return rx::vyrRDoJoinLeaveGroup(*rx::findInstance(instance), Group.address.c_str(), interfaceId,
+                                    membership);
+  };
+  from.send(from.batch({"before"}));
+  ASSERT_EQ(inbox.messages(1).size(), 1u);
+  ASSERT_EQ(change(1, rx::Membership::join), 0);
+  ASSERT_EQ(change(1, rx::Membership::leave), 0);
+  from.send(from.batch({"after"}));
+  EXPECT_EQ(inbox.messages(2), (Texts{"before", "after"}));
+  EXPECT_EQ(change(0, rx::Membership::leave), 0);
+}
+
 // ---- Messages and queues ----
 
 TEST_F(Operations, FilteredMessagesUseUpNumbersAndPropertiesAreCountedBeyondTheArray) {
@@ -179,6 +199,9 @@ TEST_F(Operations, FilteredMessagesUseUpNumbersAndPropertiesAreCountedBeyondTheA
   EXPECT_EQ((std::vector<std::int64_t>{properties[0].value.int64, properties[0].type_code, properties[0].id}),
             (std::vector<std::int64_t>{-2, 3, -100}));
   EXPECT_EQ(Bytes(static_cast<const char*>(properties[1].value.bytes), properties[1].value_length), "text");
+  EXPECT_EQ(properties[2].value.int32, 1);  // the entry of unknown type has taken no record
+  ASSERT_EQ(vyrRxGetMessageProperties(&packet->messages[1], &count, properties, 2, nullptr), 0);
+  EXPECT_EQ(count, 3);
   vyrRxReturnPacket(packet, nullptr);
 }
 
@@ -296,6 +319,34 @@ TEST_F(Operations, AStreamOfATopicThatIsBeingClosedComesToAnotherThatWantsIt) {
 
   from.send(from.batch({"next"}));
   EXPECT_EQ(other.messages(1), Texts{"next"});
+}
+
+TEST_F(Operations, CallbackThatCallsOperationsDuringTheStopDoesNotMakeItFail) {
+  start();
+  struct Caller {
+    std::int32_t instance;
+    std::atomic<bool> entered{false};
+    int statisticsError = 0, stopError = 0;
+  } caller{instance};
+  subscribe("t", [&](Topic& topic) {
+    topic.user = &caller;
+    topic.on_message = [](const vyrMessage*, void* user) {
+      auto& self = *static_cast<Caller*>(user);
+      self.entered = true;
+      vyrRxStatistics report{};
+      eventually([&] { return vyrRxGetStatistics(&self.instance, &report, 0, &self.statisticsError) != 0; });
+      vyrRxStop(&self.instance, &self.stopError);
+    };
+  });
+  ScriptedSender from = sender("t");
+  from.send(from.batch({"message"}));
+  ASSERT_TRUE(eventually([&] { return caller.entered.load(); }));
+
+  EXPECT_EQ(vyrRxStop(&instance, nullptr), 0);
+  // Whatever came of that, the callback must have ended before the test does.
+  ASSERT_TRUE(eventually([&] { return instance < 0 || vyrRxStop(&instance, nullptr) == 0; }));
+  EXPECT_EQ(caller.statisticsError, VYR_ERR_INSTANCE_INVALID);
+  EXPECT_EQ(caller.stopError, VYR_ERR_THREADS_ACTIVE);
 }
 
 TEST_F(Operations, NoStreamTimesOutWhileACallbackKeepsItsPortUnread) {

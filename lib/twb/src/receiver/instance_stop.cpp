@@ -1,3 +1,4 @@
+#include <set>
 #include <thread>
 
 #include "lib/twb/src/coordination/coordination_client.h"
@@ -60,6 +61,38 @@ bool stopRetrievals(VyrRxInstance& instance) {
   return stopped;
 }
 
+// The API mutex is given up meanwhile: a callback that is waited for may be waiting for that. Nothing else
+// can change the instance, since only a stop finds one that no longer runs, and a second stop is turned away.
+class StopUnderWay {
+ public:
+  StopUnderWay(ApiHold& api, const VyrRxInstance& instance) : api_(api), slot_(instance.slot) {
+    slots().insert(slot_);
+    api_.unlock();
+  }
+  ~StopUnderWay() {
+    api_.lock();
+    slots().erase(slot_);
+  }
+
+  static bool of(const VyrRxInstance& instance) { return slots().contains(instance.slot); }
+
+ private:
+  // Under the API mutex. Never destroyed: a stop may be called while the process ends.
+  static std::set<std::int32_t>& slots() {
+    static auto& all = *new std::set<std::int32_t>;
+    return all;
+  }
+
+  ApiHold& api_;
+  const std::int32_t slot_;
+};
+
+bool awaitCallbacks(ApiHold& api, VyrRxInstance& instance) {
+  instance.stop.request();  // still under the mutex: from here on no port is removed
+  const StopUnderWay underWay(api, instance);
+  return stop_receiver_threads(instance, deadlineForThreads(instance.advanced)) && stopRetrievals(instance);
+}
+
 // False only while its threads run.
 bool stopCoordination(VyrRxInstance& instance) {
   if (!instance.coordination) return true;
@@ -82,11 +115,10 @@ VyrRxInstance::~VyrRxInstance() {
 }
 
 int vyrRStop(ApiHold& api, VyrRxInstance& instance, std::int32_t& handle) {
+  if (StopUnderWay::of(instance)) return VYR_ERR_THREADS_ACTIVE;
   instance.logLevel = 0;
   if (instance.state.exchange(InstanceState::stopping) == InstanceState::running) sayGoodbye(instance);
-  if (!stop_receiver_threads(instance, deadlineForThreads(instance.advanced)) || !stopRetrievals(instance) ||
-      !stopCoordination(instance))
-    return VYR_ERR_THREADS_ACTIVE;
+  if (!awaitCallbacks(api, instance) || !stopCoordination(instance)) return VYR_ERR_THREADS_ACTIVE;
   vyr_log(instance.logger, message::instanceThreadsStopped, instance.name);
 
   const int code = free_recv_data(instance);

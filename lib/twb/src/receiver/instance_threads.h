@@ -1,4 +1,4 @@
-// Starting and stopping an instance's threads. All with the API mutex.
+// Starting and stopping an instance's threads. With the API mutex, or in the stop that is under way.
 #pragma once
 
 #include "lib/twb/src/receiver/instance.h"

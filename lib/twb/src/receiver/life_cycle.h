@@ -1,4 +1,5 @@
 // An instance's creation and its stop. Both need the API mutex, and give it up while a plug-in's hook runs.
+// The stop also gives it up while it waits for the threads that call the application.
 #pragma once
 
 #include "lib/twb/src/foundation/api_mutex.h"

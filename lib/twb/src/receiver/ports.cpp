@@ -281,12 +281,10 @@ int closePorts(VyrRxInstance& instance) {
 }
 
 void removeClosedPort(VyrRxInstance& instance, const PortRef& port) {
-  // A stop holds the mutex while it waits for this thread, and then closes the port itself.
+  // A stop may hold the mutex while it waits for this thread, and closes the port itself.
   ApiHold api;
-  while (!api) {
-    if (instance.stop.requested()) return;
-    api = vyr_rx_api_lock_timed(apiLockSliceSeconds);
-  }
+  while (!api && !instance.stop.requested()) api = vyr_rx_api_lock_timed(apiLockSliceSeconds);
+  if (instance.stop.requested()) return;
   for (PortEntry& entry : instance.config.ports)
     if (entry.port.port_id == port->entry.port.port_id) entry = {};
   if (port->isDedicated()) instance.packetProcessorCount.add(-1);
