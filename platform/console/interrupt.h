@@ -5,8 +5,8 @@
 
 namespace kx {
 
-// While it lasts, SIGINT is noted and ends the system call that this thread waits in. An ignored SIGINT stays
-// ignored. One at a time in the process.
+// While it lasts, SIGINT is noted and ends the system call that this thread waits in, or the next one. An
+// ignored SIGINT stays ignored. One at a time in the process.
 class InterruptWatch {
  public:
   InterruptWatch();

@@ -281,6 +281,29 @@ TEST_F(Definitions, OfRevocationAreCalledAfterTheirPositions) {
   EXPECT_STREQ(responder.data(), "http://h");
 }
 
+TEST_F(Definitions, OfRevocationAreOutOfReachOfChannelCommands) {
+  succeeds(ocsp + "OCSPURL('a://b')\n" + ldap + "CONNAME(h)\n");
+  const auto before = tableBytes();
+  for (const std::string key : {"'{000SSL_CRL_DATA000}'", "'{000SSL_OCSP_DATA00}'"}) {
+    succeeds("DELETE CHANNEL(" + key + ")\n");
+    EXPECT_EQ(run(alter(key, "DESCR(x)") + "DISPLAY CHANNEL(" + key + ")\n").CommandsFailed, 2);
+  }
+  EXPECT_TRUE(tableBytes() == before);
+}
+
+// The parser makes no such message.
+TEST_F(Definitions, OfRevocationGoByTheFirstOfTwoTypes) {
+  PcfWriter command(commandHeader(commandCreateAuthInfo));
+  command.string(idAuthInfoName, "ANY");
+  command.integer(idAuthInfoType, KXAIT_OCSP);
+  command.string(idOcspUrl, "a://b");
+  command.integer(idAuthInfoType, KXAIT_CRL_LDAP);
+  CommandServerContext context;
+  context.Flags = contextPrints;
+  EXPECT_TRUE(pcfCreateAuthInfo(&context, command.message())) << context.OutputLine;
+  EXPECT_TRUE(has(succeeds("DISPLAY AUTHINFO(OCSP1)\n"), "OCSPURL(a://b)"));
+}
+
 TEST(ValueChecks, KnowNamesAndCipherSpecs) {
   bool isEmpty;
   for (const char* name : {"CN=s,O=f,OU=a,OU=b", "CN=\"a,b\"O=c", "CN= s", "CN=a\\,b", " ;,"})

@@ -1,4 +1,5 @@
 // From lines to commands, and what is shown of them.
+#include <poll.h>
 #include <signal.h>
 #include <unistd.h>
 
@@ -114,6 +115,26 @@ TEST_F(Reader, EndsAtAnInterruptAndRunsNoHalfLine) {
   EXPECT_TRUE(has(succeeds("DISPLAY CHANNEL(*)\n"), "WHOLE")) << "the next run knows no interrupt";
   std::fclose(parms.InStream);
   close(ends[1]);
+}
+
+// The signal comes behind the reader's last look at it, and before the wait that it should end.
+TEST_F(Reader, EndsAtAnInterruptJustBeforeItWaits) {
+  const auto before = signal(SIGINT, ownHandler);
+  bool waitedInVain = false;
+  cookie_io_functions_t functions{};
+  functions.read = [](void* inVain, char*, std::size_t) -> ssize_t {
+    raise(SIGINT);
+    const int result = poll(nullptr, 0, 20'000);
+    *static_cast<bool*>(inVain) = result == 0;
+    return result;
+  };
+  auto parms = withFlags(KXCMD_LOCAL);
+  parms.InStream = fopencookie(&waitedInVain, "r", functions);
+  EXPECT_EQ(reqClientKXSC(&parms), KXCMD_OK);
+  EXPECT_FALSE(waitedInVain);
+  EXPECT_EQ(poll(nullptr, 0, 200), 0) << "no signal follows the run";
+  EXPECT_EQ(signal(SIGINT, before), ownHandler);
+  std::fclose(parms.InStream);
 }
 
 TEST(Masking, HidesTheValuesOfSecrets) {

@@ -292,6 +292,7 @@ TEST_P(Remote, ShowsAndStoresNoPassword) {
   setenv("ZVT_TRACE", ("on,detail,data=-1,file=" + dataDirectory().file("trace")).c_str(), 1);
   dataDirectory().write("client.ini", "TCP:\n  CommsTraceBufferSize=100000\n");
   start({.user = "alice", .password = "QQQQlogon"});
+  server->answerWith([](const std::string& command) { return replies({"Not understood: " + command}); });
   const std::string good = define("P", "QMNAME(OTHER) CONNAME(h) PASSWORD('QQQQchannel')");
   const std::string script =
       good + "DEFINE AUTHINFO(A) AUTHTYPE(CRLLDAP) CONNAME(h) LDAPPWD('QQQQ+\nQQQQldap')\n" +
@@ -310,6 +311,7 @@ TEST_P(Remote, ShowsAndStoresNoPassword) {
   for (const char* form : {"QQQQ", "51515151", "51 51 51 51"})
     EXPECT_FALSE(has(seen, form)) << seen.substr(seen.find(form) - 200, 400);
   EXPECT_TRUE(has(seen, "< Data suppressed >"));
+  EXPECT_TRUE(has(seen, "SndExitData: COUNT(1) LENGTH(32)"));
   EXPECT_EQ(server->commands().front() + "\n", good);
 
   kx::Work work;

@@ -125,8 +125,9 @@ bool pcfCreateAuthInfo(CommandServerContext* context, std::string_view message) 
 
   RevocationList list(type);
   OpenTable table(context);
-  const ParameterRules rules{
-      .taken = list.attributes(), .takesReplace = true, .errorOfFilter = errorsOfCreate + 5};
+  std::vector taken(list.attributes().begin(), list.attributes().end());
+  taken.push_back({idAuthInfoType});  // a second one is passed over
+  const ParameterRules rules{.taken = taken, .takesReplace = true, .errorOfFilter = errorsOfCreate + 5};
   if (!pcfGetParms(context, &reader, reader.header().ParameterCount - 2, rules, &values) ||
       !readForUpdate(table, &list) || !checkNewAddress(context, type, name, values.find(list.addressId())))
     return false;

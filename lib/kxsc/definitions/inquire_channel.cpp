@@ -7,6 +7,7 @@
 #include "lib/kxsc/definitions/open_table.h"
 #include "platform/common/host_services.h"
 #include "platform/common/text.h"
+#include "platform/common/trace.h"
 
 namespace kx {
 namespace {
@@ -39,8 +40,22 @@ struct OtherValues {
   DateAndTime changed;
 };
 
+// An empty list is shown as one blank item.
+void traceList(const char* title, std::span<const std::string> items, int itemLength) {
+  xtr_parms("%s: COUNT(%zu) LENGTH(%d)", title, std::max<std::size_t>(items.size(), 1), itemLength);
+  for (const auto& item : items) xtr_parms("%s", item.c_str());
+}
+
+void traceExits(const OtherValues& values) {
+  traceList("SndExit", values.send.Names, KX_EXIT_NAME_LENGTH);
+  traceList("RcvExit", values.receive.Names, KX_EXIT_NAME_LENGTH);
+  traceList("SndExitData", values.send.UserData, KX_EXIT_DATA_LENGTH);
+  traceList("RcvExitData", values.receive.UserData, KX_EXIT_DATA_LENGTH);
+}
+
 bool show(const ChannelDefinition& definition, ResponseSeries* responses) {
   const OtherValues others(definition);
+  if (traceIsOn()) traceExits(others);
   const auto* structure = reinterpret_cast<const char*>(&definition.Cd);
   std::vector<AttributeValue> values;
   values.reserve(channelAttributes().size());

@@ -44,6 +44,7 @@ constexpr Clause channelRows[] = {
     {idBatchSize, messageChannels},
     {idCertificateLabel, receiving | sender | server | client | serverConnection | amqp},
     {idChannelType, onlyDisplayed},
+    {idChannelType, onlyDisplayed, kwTYPE},
     {idClientWeight, client},
     {idClusterNamelist, clusterSender | clusterReceiver},
     {idClusterName, clusterSender | clusterReceiver},

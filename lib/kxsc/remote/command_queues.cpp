@@ -1,12 +1,14 @@
 #include "lib/kxsc/remote/command_queues.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "lib/kxi/exported_verbs.h"
 #include "lib/kxsc/pcf/command_output.h"
 #include "lib/kxsc/pcf/identifiers.h"
 #include "lib/kxsc/pcf/secret_masking.h"
 #include "lib/kxsc/responses/response_messages.h"
+#include "platform/channel/secret_traffic.h"
 #include "platform/common/text.h"
 
 namespace kx {
@@ -58,22 +60,11 @@ std::int32_t close(const CommandServerContext& context, KXHOBJ* handle, std::int
 
 // ---- Putting ----
 
-// No trace shows the data of a message meanwhile, if the command has a password.
-class SecretPut {
- public:
-  explicit SecretPut(std::string_view command) : thread_(xihQueryThreadEntry2()) {
-    thread_->sendsSecret = holdsSecret(command);
-  }
-  ~SecretPut() { thread_->sendsSecret = false; }
-  SecretPut(const SecretPut&) = delete;
-  SecretPut& operator=(const SecretPut&) = delete;
-
- private:
-  ThreadControlBlock* thread_;
-};
-
 // Of what the queue manager fills in, only the identifier is kept: the replies carry it.
-std::int32_t putCommand(CommandServerContext* context, std::string_view format, std::string_view message) {
+std::int32_t putCommand(CommandServerContext* context, std::string_view text, std::string_view format,
+                        std::string_view message) {
+  std::optional<SecretTraffic> secret;
+  if (holdsSecret(text)) secret.emplace();
   KXMD descriptor = *context->RequestDescriptor;
   descriptor.Report = KXRO_EXCEPTION;
   descriptor.MsgType = KXMT_REQUEST;
@@ -127,13 +118,11 @@ std::int32_t uscPutEscapeCommand(CommandServerContext* context, std::string_view
   header.Version = 1;
   PcfWriter command(header);
   writeEscapeText(&command, text);
-  const SecretPut secret(text);
-  return putCommand(context, KXFMT_ADMIN, command.message());
+  return putCommand(context, text, KXFMT_ADMIN, command.message());
 }
 
 std::int32_t uscPutStringCommand(CommandServerContext* context, std::string_view text) {
-  const SecretPut secret(text);
-  return putCommand(context, KXFMT_STRING, text);
+  return putCommand(context, text, KXFMT_STRING, text);
 }
 
 void noteFailedVerb(CommandServerContext* context, std::int32_t reason, std::int32_t returnCode) {

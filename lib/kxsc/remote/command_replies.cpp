@@ -12,6 +12,7 @@
 #include "lib/kxsc/pcf/secret_masking.h"
 #include "lib/kxsc/remote/command_queues.h"
 #include "lib/kxsc/responses/response_messages.h"
+#include "platform/channel/secret_traffic.h"
 
 namespace kx {
 namespace {
@@ -33,6 +34,8 @@ std::int32_t get(CommandServerContext* context, std::int32_t options, const KXMD
   wishes.WaitInterval = context->Parms->WaitInterval;
   wishes.MatchOptions = KXMO_MSG_ID | KXMO_CORREL_ID;
 
+  // Any reply may repeat a command with its password, also one of an earlier run.
+  const SecretTraffic secret;
   reply->resize(commandBufferLength);
   std::int32_t length = 0, compCode, reason;
   reqKXGET(context->ConnectionHandle, context->Parms->ReplyQueueHandle, &descriptor, &wishes,
