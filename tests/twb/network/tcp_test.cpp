@@ -197,6 +197,32 @@ TEST_F(Tcp, BadBytesEndTheirOwnConnectionOnly) {
   EXPECT_TRUE(receiver.comesToHave(1));
 }
 
+TEST_F(Tcp, PacketsThatHaveArrivedAreStillReadAfterAnAnswerHasFailed) {
+  // The stop check ends a fetch once the connection has gone.
+  VyrSocket* socket = nullptr;
+  bool connected = false;
+  TcpSettings settings = listening();
+  settings.stop = [&] { return connected && tcp_connection_count(*socket) == 0; };
+  Endpoint receiver(network[0], settings, 0);
+  socket = &receiver.socket;
+
+  Packets sent, fetched;
+  Bytes all, buffer(packetSize, '\0');
+  while (sent.size() < 40) all += sent.emplace_back(packet(sent.size(), packetSize));
+  Connection peer = connect();
+  peer.send(all);
+
+  SocketAddress source;
+  std::uint64_t number;
+  while (const int length = tcp_fetch_packet(*socket, source, buffer.data(), buffer.size(), &number)) {
+    fetched.push_back(buffer.substr(0, length));
+    if (!std::exchange(connected, true)) tcp_invalidate(*tcp_find_connection(*socket, number));
+  }
+  EXPECT_EQ(fetched.size(), sent.size());
+  EXPECT_TRUE(fetched == sent);
+  EXPECT_TRUE(peer.waitUntilEnded());
+}
+
 TEST_F(Tcp, APeerThatListensLateOrRestartsIsReachedWithoutABusyLoop) {
   for (const std::string& peer : {network[0].ipv4(), network[0].ipv6(), network[0].linkLocal()}) {
     Endpoint transmitter(network[1], {.ipVersion = VYR_IPver_BOTH});

@@ -18,7 +18,7 @@ constexpr int longestPollMilli = 20;
 // ---- Under the lock of the ready queue ----
 
 void enqueue(VyrTcpHandler& handler, const TcpConnection& connection) {
-  connection->queued = connection->invalid == 0 && handler.ready.push(connection);
+  connection->queued = isStillRead(*connection) && handler.ready.push(connection);
 }
 
 // A poll under way does not watch a connection that was being read when it began.

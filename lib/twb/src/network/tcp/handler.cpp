@@ -294,7 +294,7 @@ void closeBrokenConnections(VyrTcpHandler& handler) {
     if (here->second->invalid == 0) continue;
     const TcpConnection connection = here->second;
     cip_notify_broken(handler, connection);
-    if (isBeingRead(handler, *connection)) continue;
+    if (isStillRead(*connection) || isBeingRead(handler, *connection)) continue;
     shutDown(*connection);
     const std::lock_guard hold(handler.lock);
     handler.established.erase(here);

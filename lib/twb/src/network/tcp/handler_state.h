@@ -75,6 +75,13 @@ void closeBrokenConnections(VyrTcpHandler& handler);
 
 // ---- Reading ----
 
+// A receiver whose answer has failed still reads what has arrived: a transmitter that has gone repairs
+// nothing. The next poll shuts the receive direction down, so that reading comes to an end.
+inline bool isStillRead(const VyrTcpConn& connection) {
+  const std::uint32_t invalid = connection.invalid;
+  return invalid == 0 || (!connection.outgoing && (invalid & (tcpLetGo | tcpClosedHere)) == 0);
+}
+
 // The length of the next packet, 0 when it is not all there, -1 when the connection must be given up.
 int extractPacket(VyrSocket& socket, VyrTcpConn& connection, void* buffer, std::size_t size);
 
