@@ -70,6 +70,7 @@ TEST(Language, MakesCommandMessages) {
       {"SET POLICY(P) SIGNER('a') SIGNER('b')", "206 2112='P' 2113='a' 2113='b'"},
       {"SET AUTHREC PROFILE(P) OBJTYPE(QUEUE) PRINCIPAL('u') AUTHADD(GET, PUT)",
        "90 3067='P' 1016=1 3065=[u] 1116=[9,11]"},
+      {"SET CHLAUTH(C) TYPE(ADDRESSMAP) ADDRESS('a')", "203 3501='C' 1352=4 3506='a'"},
       {"REFRESH CLUSTER(C) REPOS(Yes)", "73 2029='C' 1095=1"},
       {"CLEAR QLOCAL(Q)", "9 2016='Q'"},
       {"PING QMGR", "40"},
