@@ -36,12 +36,6 @@ int runCommand(std::string command) {
   return result;
 }
 
-// On a shared socket the fill to a multiple of 4 would else come behind the seal.
-void fillAndSeal(standin::Bytes& segment) {
-  segment.resize((segment.size() + 3) / 4 * 4);
-  seal(segment);
-}
-
 long residentKilobytes(pid_t process) {
   const std::string status = readFile("/proc/" + std::to_string(process) + "/status");
   return std::stol(status.substr(status.find("VmRSS:") + 6));
@@ -134,7 +128,8 @@ class Together : public testing::Test {
   }
 
   TemporaryDirectory directory_;
-  standin::QueueManager queueManager_{{.compression = 15, .exits = {.receive = unseal, .send = fillAndSeal}}};
+  standin::QueueManager queueManager_{
+      {.compression = 15, .exits = {.receive = unsealSegment, .send = sealSegment}}};
   pki::Certificate root_ = pki::issue(pki::authority("Root"), nullptr);
   Repository repository_;
   Tunnel tunnel_{queueManager_.port(),

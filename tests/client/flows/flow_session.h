@@ -45,6 +45,7 @@ class FlowSession {
     conversation.Transport.Receive = receive;
 
     definition.Cd.MaxMsgLength = kx::largestMessageLength;
+    work.Flags |= kx::workReadsClientConfig;
     session.Flags = kx::sessionLaterVersions;
     session.StatusEntry = &status;
     session.Definition = &definition;

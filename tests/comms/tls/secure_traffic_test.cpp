@@ -323,9 +323,10 @@ TEST_F(SecureChannel, HasAnEnvironmentThatComesAndGoesWithEightThreads) {
 class SecureExits : public SecureChannel {
  protected:
   SecureExits()
-      : SecureChannel(
-            {.maxSegmentSize = 15000,
-             .exits = {.security = [](auto&) { return std::nullopt; }, .receive = unseal, .send = seal}}) {}
+      : SecureChannel({.maxSegmentSize = 15000,
+                       .exits = {.security = [](auto&) { return std::nullopt; },
+                                 .receive = unsealSegment,
+                                 .send = sealSegment}}) {}
 };
 
 TEST_F(SecureExits, WorkOnClearDataAndKnowThePartner) {
