@@ -154,7 +154,7 @@ TEST(Replies, WithWrongNumbersAreTakenAsFarAsTheyFit) {
       {"inquire", Field::characterLength, -1, 2009},
       {"get", Field::dataLength, 10, 2009},
       {"get", Field::dataLength, -1, 2009},
-      {"open", Field::multicastLength, 20, 2425},
+      {"open", Field::multicastLength, 20, 2563},  // it ends before the group address
       {"open", Field::multicastLength, 0x7FFFFFFF, 2009},
       {"open", Field::multicastLength, -1, 2009},
       {"open", Field::resolvedTextOffset, 100000, 0},
