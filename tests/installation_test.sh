@@ -2,14 +2,14 @@
 # Installs the build, moves the installation, and builds the first example against it in both ways.
 set -euo pipefail
 build=$1
-example=$(cd "$(dirname "$0")/../examples" && pwd)/first_message.c
+root=$(cd "$(dirname "$0")/.." && pwd)
 place=$(mktemp -d)
 trap 'rm -rf "$place"' EXIT
 cd "$place"
 
 cmake --install "$build" --prefix "$place/first" >/dev/null
 mv first moved
-cp "$example" app.c
+cp "$root/examples/first_message.c" app.c
 libraries=$(dirname "$(find "$place/moved" -name libkxclient.so)")
 
 # The library exports the interface's names and nothing else, and each header stands alone in both languages.
@@ -25,6 +25,9 @@ done
 
 # shellcheck disable=SC2046
 cc app.c -o by_pkg_config $(PKG_CONFIG_PATH=$libraries/pkgconfig pkg-config --cflags --libs kxclient)
+
+# The program of the README is the one that the demo runs.
+awk '/^```$/ { inside = 0 } inside; /^```c$/ { inside = 1 }' "$root/README.md" | cmp - "$root/examples/hello.c"
 
 cat >CMakeLists.txt <<'END'
 cmake_minimum_required(VERSION 3.16)
