@@ -7,7 +7,9 @@ namespace kx {
 
 using ResultCode = std::int32_t;
 
-constexpr ResultCode resultCode(std::uint32_t bits) { return static_cast<ResultCode>(bits); }
+constexpr ResultCode resultCode(std::uint32_t bits) {
+  return static_cast<ResultCode>(bits);
+}
 
 constexpr bool isFailure(ResultCode code) {
   const auto severity = static_cast<std::uint32_t>(code) & 0xFE000000U;
