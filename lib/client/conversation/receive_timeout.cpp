@@ -42,9 +42,11 @@ std::int32_t timeoutFor(std::int32_t interval) {
 }
 
 void setTimeout(CONV* conversation, std::int32_t timeout) {
+  // Without heartbeats of its own, a conversation looks between its waits whether the partner takes anything.
+  const std::int32_t wait = hasOption(conversation, convPrimary) ? timeout : std::max(timeout / 4, 1);
   conversation->RcvTimeout = timeout;
   conversation->RcvTimeoutLimit = timeout;
-  conversation->RcvWaitSlice = timeout == 0 ? longestSlice : std::min(timeout, longestSlice);
+  conversation->RcvWaitSlice = timeout == 0 ? longestSlice : std::min(wait, longestSlice);
   if (hasOption(conversation, convPrimary) && conversation->Outbound == 0 && timeout != 0) {
     conversation->RcvTimeoutLimit += inboundExtra;
     if (conversation->RcvWaitSlice == longestSlice) conversation->RcvWaitSlice += inboundExtra;

@@ -37,14 +37,15 @@ std::int32_t applyReceiveTimeout(Work* work, CONV* conversation) {
                           PartnerText(work, conversation));
 }
 
-bool hasTimedOut(const CONV* conversation, std::int32_t waited) {
+bool hasTimedOut(const CONV* conversation, const PartnerSilence& silence) {
+  const auto waited = silence.Milliseconds / 1000;
   const auto limit = conversation->RcvTimeoutLimit;
   if (hasOption(conversation, convHeartbeatSent) && waited >= longestAnswerTime) return true;
   return limit != 0 && waited >= limit;
 }
 
 // 0 when the read may be tried again.
-std::int32_t afterFailedRead(Work* work, CONV* conversation, std::int32_t* waited) {
+std::int32_t afterFailedRead(Work* work, CONV* conversation, PartnerSilence* silence) {
   auto error = lastSocketError();
   if (error == socketWouldBlock && readsInSlices(conversation)) error = socketTimedOut;
   switch (error) {
@@ -54,8 +55,9 @@ std::int32_t afterFailedRead(Work* work, CONV* conversation, std::int32_t* waite
     case socketTimedOut:
       if (hasOption(conversation, convForceClose))
         return reportFailedCall(conversation, communicationsFailed, error, " recv() [FORCE CLOSE]");
-      *waited += conversation->RcvWaitSlice;
-      return hasTimedOut(conversation, *waited) ? reportReceiveTimeout(conversation, error, "recv()") : 0;
+      countSilence(conversation, SocketWait::readable, std::int64_t{conversation->RcvWaitSlice} * 1000,
+                   silence);
+      return hasTimedOut(conversation, *silence) ? reportReceiveTimeout(conversation, error, "recv()") : 0;
     default:
       if (socketIsClosed(conversation)) return connectionClosed;
       return reportFailedCall(conversation, receiveFailed, error, " recv()", PartnerText(work, conversation));
@@ -69,10 +71,9 @@ std::int32_t reportClosedByPartner(Work* work, CONV* conversation) {
       {.text = {PartnerText(work, conversation), tcpName, channelOrUnknown(conversation)}});
 }
 
-// Reads what the socket has, or waits until it has something. *count: room in, bytes out. The seconds in
-// *waited add up over the reads of one segment.
-std::int32_t readBytes(Work* work, CONV* conversation, char* place, std::uint32_t* count,
-                       std::int32_t* waited) {
+// Reads what the socket has, or waits until it has something. *count: room in, bytes out.
+std::int32_t readBytes(Work* work, CONV* conversation, char* place, std::uint32_t* count) {
+  PartnerSilence silence;
   const bool blocks = conversation->Blocking != 0 && conversation->RcvTimeOut == 0;
   const bool waitsFirst = blocks && !usesIoEvents(work, conversation);
   if (blocks && !waitsFirst) traceWithEcho(work, anyConsoleOption, "Non-blocking I/O using HTVit I/O events");
@@ -91,7 +92,7 @@ std::int32_t readBytes(Work* work, CONV* conversation, char* place, std::uint32_
       return 0;
     }
     if (received == 0) return reportClosedByPartner(work, conversation);
-    if (const auto result = afterFailedRead(work, conversation, waited); result != 0) return result;
+    if (const auto result = afterFailedRead(work, conversation, &silence); result != 0) return result;
   }
 }
 
@@ -159,7 +160,6 @@ std::int32_t receiveSegment(Work* work, CONV* conversation, std::uint32_t* lengt
   if (const auto result = prepareBuffer(conversation); result != 0) return result;
   const auto room = std::min(conversation->RecvBufferSize, conversation->MaxSize);
   const bool mayOpenTls = conversation->Outbound == 0 && !hasOption(conversation, convHasReceived);
-  std::int32_t waited = 0;
   for (;;) {
     const auto held = conversation->RecvBytesHeld;
     const auto frame = frameSegment(conversation->RecvBuffer, held, room);
@@ -170,7 +170,7 @@ std::int32_t receiveSegment(Work* work, CONV* conversation, std::uint32_t* lengt
     }
 
     auto count = room - held;
-    const auto result = readBytes(work, conversation, conversation->RecvBuffer + held, &count, &waited);
+    const auto result = readBytes(work, conversation, conversation->RecvBuffer + held, &count);
     if (result != 0) return result;
     recordTransfer(work, conversation, segmentReceived, conversation->RecvBuffer, held + count, held);
     conversation->RecvBytesHeld = held + count;
@@ -196,8 +196,7 @@ std::int32_t cciTcpReceiveBytes(Work* work, CONV* conversation, std::uint32_t* l
   FunctionTrace trace(componentCommunications, tcpReceiveBytes);
   socketError = 0;
   auto result = applyReceiveTimeout(work, conversation);
-  std::int32_t waited = 0;
-  if (result == 0) result = readBytes(work, conversation, buffer, length, &waited);
+  if (result == 0) result = readBytes(work, conversation, buffer, length);
   // Never the bytes: under a CipherSpec without encryption they would show a password.
   if (result == 0) traceWithEcho(work, anyConsoleOption, "Received %u bytes", *length);
   socketError = 0;

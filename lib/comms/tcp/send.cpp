@@ -41,9 +41,8 @@ std::int32_t sendAll(Work* work, CONV* conversation, std::uint32_t length, const
 }  // namespace
 
 std::int32_t cciTcpAwaitWritable(Work* work, CONV* conversation) {
-  const timeval limit{.tv_sec = sharedWord(conversation->LongestWait).load(), .tv_usec = 0};
-  const int ready = xcsWaitFd(&conversation->Socket, 1, SocketWait::writable,
-                              limit.tv_sec > 0 ? &limit : nullptr, cciTcpBlockingHook, conversation);
+  const int ready =
+      awaitSocket(conversation, SocketWait::writable, sharedWord(conversation->LongestWait).load());
   traceWithEcho(work, anyConsoleOption, "returned select rc(%d)", ready);
   if (ready > 0) return 0;
   const auto error = ready == 0 ? socketTimedOut : lastSocketError();

@@ -25,6 +25,11 @@ std::int32_t afterReadableTimeout(Work* work, CONV* conversation) {
                          {.text = {conversation->PeerName, tcpName, call}});
 }
 
+// The reader of a shared socket, whose partner may take for long what others send and yet be gone.
+bool sendsHeartbeats(const CONV* conversation, SocketWait mode) {
+  return mode == SocketWait::readable && hasOption(conversation, convPrimary);
+}
+
 // Bytes that wait to be read. What the socket answers is passed on unchanged when it fails.
 std::int32_t askForData(Work* work, CONV* conversation, std::uint32_t* waiting) {
   *waiting = conversation->RecvBytesHeld > conversation->RecvOffset ? 1 : 0;
@@ -43,6 +48,26 @@ std::int32_t askForData(Work* work, CONV* conversation, std::uint32_t* waiting) 
 
 }  // namespace
 
+void countSilence(const CONV* conversation, SocketWait mode, std::int64_t milliseconds,
+                  PartnerSilence* silence) {
+  const auto before = std::exchange(silence->Taken, sendProgressOf(conversation->Socket).Taken);
+  const bool takes = !sendsHeartbeats(conversation, mode) && before != 0 && silence->Taken > before;
+  silence->Milliseconds = takes ? 0 : silence->Milliseconds + milliseconds;
+}
+
+int awaitSocket(CONV* conversation, SocketWait mode, std::int32_t seconds) {
+  const auto limit = std::int64_t{seconds} * 1000;
+  const auto step = sendsHeartbeats(conversation, mode) ? limit : limit / 4;
+  const timeval wait{.tv_sec = step / 1000, .tv_usec = step % 1000 * 1000};
+  for (PartnerSilence silence;;) {
+    const int ready = xcsWaitFd(&conversation->Socket, 1, mode, seconds > 0 ? &wait : nullptr,
+                                cciTcpBlockingHook, conversation);
+    if (ready != 0) return ready;
+    countSilence(conversation, mode, step, &silence);
+    if (silence.Milliseconds >= limit) return 0;
+  }
+}
+
 std::int32_t reportReceiveTimeout(CONV* conversation, std::int32_t number, std::string_view call) {
   const bool quiet = hasOption(conversation, convPrimary) && !hasOption(conversation, convHeartbeatSent);
   if (quiet) return receiveTimedOut;
@@ -53,11 +78,8 @@ std::int32_t reportReceiveTimeout(CONV* conversation, std::int32_t number, std::
 
 std::int32_t cciTcpSelect(Work* work, CONV* conversation) {
   FunctionTrace trace(componentCommunications, tcpSelect);
-  const timeval limit{.tv_sec = conversation->RcvTimeoutLimit, .tv_usec = 0};
   for (;;) {
-    const int ready =
-        xcsWaitFd(&conversation->Socket, 1, SocketWait::readable,
-                  conversation->RcvTimeoutLimit > 0 ? &limit : nullptr, cciTcpBlockingHook, conversation);
+    const int ready = awaitSocket(conversation, SocketWait::readable, conversation->RcvTimeoutLimit);
     if (ready > 0) return 0;
     if (ready == 0) return trace.result(afterReadableTimeout(work, conversation));
 

@@ -66,9 +66,7 @@ std::int32_t awaitReadable(Work* work, CONV* conversation) {
 // The answer to a client's key reset is not out yet.
 std::int32_t letToolkitWrite(Work* work, CONV* conversation) {
   traceWithEcho(work, consoleTls, "HTVit event I/O: want write");
-  const timeval limit{.tv_sec = conversation->RcvTimeout, .tv_usec = 0};
-  const int ready = xcsWaitFd(&conversation->Socket, 1, SocketWait::writable,
-                              limit.tv_sec > 0 ? &limit : nullptr, cciTcpBlockingHook, conversation);
+  const int ready = awaitSocket(conversation, SocketWait::writable, conversation->RcvTimeout);
   if (ready <= 0) {
     const auto error = ready == 0 ? socketTimedOut : lastSocketError();
     if (error != socketInterrupted)

@@ -1,7 +1,9 @@
 // A long put over a line that takes seconds for it, on a channel whose heartbeats come every two seconds.
 #include <atomic>
 #include <chrono>
+#include <latch>
 #include <thread>
+#include <vector>
 
 #include "tests/client/verbs/application.h"
 #include "tests/comms/tcp/loopback_partner.h"
@@ -60,8 +62,9 @@ class SlowLine : public testing::Test {
   }
   ~SlowLine() override { EXPECT_EQ(queueManager.problems(), ""); }
 
-  Application connectedOver(const SlowRelay& relay) const {
+  Application connectedOver(const SlowRelay& relay, std::int32_t sharing = 10) const {
     Application application(queueManager);
+    application.definition.SharingConversations = sharing;
     application.definition.Version = KXCD_LAST_VERSION;
     application.definition.HeartbeatInterval = 2;
     std::ranges::fill(application.definition.ConnectionName, '\0');
@@ -96,11 +99,27 @@ TEST_F(SlowLine, LetsHeartbeatsAndOtherConversationsInBetweenTheSegmentsOfALongP
   EXPECT_EQ(bulk.disconnect(), done);
 }
 
-TEST_F(SlowLine, KeepsItsPartnerWhileAHeartbeatLiesBehindMegabytes) {
-  const SlowRelay relay(queueManager.port(), megabyte / 2);
-  Application application = connectedOver(relay);
-  EXPECT_EQ(application.put1("Q", std::string(4 * megabyte, 'x')), done);
-  EXPECT_EQ(application.disconnect(), done);
+// The put has long been written when the first megabyte is through. Then a heartbeat lies behind the rest, or
+// the time for the reply runs out: the ways to wait for it have each their own.
+TEST_F(SlowLine, KeepsItsPartnerWhileMegabytesAreOnTheirWay) {
+  const struct {
+    std::int32_t sharing;
+    const char* settings;
+  } cases[] = {{10, ""}, {0, ""}, {0, "TCP:\nBlocking=Yes\n"}, {0, "TCP:\nBlocking=Yes\nRcvTimeOut=No\n"}};
+  std::vector<std::thread> applications;
+  for (const auto& [sharing, settings] : cases) {
+    dataDirectory().write("client.ini", settings);  // which each thread reads once
+    std::latch connected(1);
+    applications.emplace_back([this, sharing, &connected] {
+      const SlowRelay relay(queueManager.port(), megabyte / 2);
+      Application application = connectedOver(relay, sharing);
+      connected.count_down();
+      EXPECT_EQ(application.put1("Q", std::string(4 * megabyte, 'x')), done);
+      EXPECT_EQ(application.disconnect(), done);
+    });
+    connected.wait();
+  }
+  for (auto& application : applications) application.join();
 }
 
 }  // namespace

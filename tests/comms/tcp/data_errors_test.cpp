@@ -6,6 +6,7 @@
 #include "platform/common/socket_errors.h"
 #include "platform/common/synchronisation.h"
 #include "platform/sockets/bsd_sockets.h"
+#include "platform/sockets/send_progress.h"
 #include "platform/sockets/socket_table.h"
 #include "tests/comms/tcp/tcp_conversation.h"
 
@@ -14,12 +15,17 @@ namespace {
 // Errors that the next reads report before one comes through to the system.
 std::vector<int> readErrors;
 int reads = 0;
+bool othersSend = false;  // meanwhile, on the same socket
 
 decltype(kx::WinsockEntryTable::recv) systemRead = nullptr;
 
 int readAsTold(int socket, char* buffer, int length, int flags) {
   ++reads;
   if (readErrors.empty()) return systemRead(socket, buffer, length, flags);
+  if (othersSend) {
+    EXPECT_EQ(1, ::send(socket, "x", 1, 0));
+  }
+  while (kx::sendProgressOf(socket).Waiting != 0) std::this_thread::yield();
   kx::socketError = readErrors.back();
   readErrors.pop_back();
   return -1;
@@ -76,6 +82,23 @@ TEST_F(DataErrors, ExpiredReadsAddUpToTheTimeOut) {
   partner.send(makeSegment("late"));
   EXPECT_EQ(0, receive());
   EXPECT_EQ(11, reads);
+}
+
+// Else none of its heartbeats would be due while others send, nor their answers be missed.
+TEST_F(DataErrors, ExpiredReadsOfASharedSocketAddUpWhateverThePartnerTakes) {
+  connectBlocking();
+  kx::setOption(conversation, kx::convPrimary);
+  readErrors.assign(20, kx::socketTimedOut);
+  partner.send(makeSegment("late"));
+  othersSend = true;
+  for (const auto& [interval, expected] : {std::pair{300, 10}, {60, 2}}) {
+    conversation->HeartbeatInterval = interval;
+    reads = 0;
+    EXPECT_EQ(kx::receiveTimedOut, receive());
+    EXPECT_EQ(expected, reads);
+  }
+  othersSend = false;
+  kx::clearOption(conversation, kx::convPrimary);
 }
 
 TEST_F(DataErrors, AnInterruptedReadIsTriedAgain) {
