@@ -7,6 +7,7 @@
 #include "lib/client/readahead/read_ahead.h"
 #include "lib/client/reconnect/reconnect.h"
 #include "lib/client/records/dispatch_slot.h"
+#include "lib/client/verbs/unit_of_work.h"
 #include "lib/client/verbs/verb_exits.h"
 #include "lib/client/verbs/verb_implementations.h"
 #include "lib/client/verbs/verb_trace.h"
@@ -25,8 +26,7 @@ void lock(VerbFrame& verb, const KXHCONN* hconn) {
 
 // A broken connection is of no use, but can still be disconnected.
 bool isConnected(const VerbFrame& verb) {
-  const bool isBroken = *verb.reason == KXRC_CONNECTION_BROKEN || *verb.reason == KXRC_RECONNECT_FAILED;
-  return !verb.failed() || (verb.connection != nullptr && isBroken);
+  return !verb.failed() || (verb.connection != nullptr && isDisconnected(verb));
 }
 
 // False, when the disconnect may not go on: the connection stays as it is.
@@ -57,6 +57,18 @@ std::int32_t troubleOfUnitOfWork(const RKXC& connection) {
   return (flags & connUnitOfWorkActive) != 0 ? KXRC_OUTCOME_UNKNOWN : KXRC_NONE;
 }
 
+// Before the disconnect, which commits. A queue manager that refuses to back out does so when the session
+// ends without a disconnect.
+bool backOutLostWork(VerbFrame& verb) {
+  if ((verb.connection->Flags & connUnitOfWorkLost) == 0) return true;
+  if ((verb.connection->TransactionFlags & transactionXaModel) != 0)
+    return true;  // the branch is not committed
+  backOutUnitOfWork(verb);
+  if (!verb.failed()) return true;
+  if (!isDisconnected(verb)) verb.succeed();
+  return false;
+}
+
 void leaveQueueManager(VerbFrame& verb, KXHCONN* hconn) {
   std::int32_t warning = KXRC_NONE, multicastWarning = KXRC_NONE;
   do {
@@ -67,7 +79,7 @@ void leaveQueueManager(VerbFrame& verb, KXHCONN* hconn) {
     rpqBackOutUnseenMessages(verb.work, verb.connection);
     const std::int32_t trouble = troubleOfUnitOfWork(*verb.connection);
     VerbRequest request{.Type = requestDisconnect};
-    if (verb.work->pSess != nullptr) exchange(verb, request);
+    if (verb.work->pSess != nullptr && backOutLostWork(verb)) exchange(verb, request);
     if (warning == KXRC_NONE && (verb.failed() || trouble == KXRC_UNIT_OF_WORK_BACKED_OUT)) warning = trouble;
   } while (isReconnected(verb));
   rrcRemoveConn(verb.work, verb.connection);  // the end of the session is no failure to mend

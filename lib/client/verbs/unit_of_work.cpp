@@ -68,7 +68,9 @@ void exchangeBackOut(VerbFrame& verb) {
 void rreqBackoutAfterFailure(VerbFrame& verb) {
   forgetUnitOfWork(verb.connection);
   exchangeBackOut(verb);
-  isReconnected(verb);  // whatever becomes of it, the queue manager has backed out
+  // One that refuses still has the work, so the next commit must not succeed either.
+  if (!isReconnected(verb) && verb.failed() && !isDisconnected(verb))
+    verb.connection->Flags |= connUnitOfWorkLost;
   rpqScheduleDispatch(verb.work, verb.connection, nullptr, 1, verb.compCode, verb.reason);
   verb.fail(KXRC_UNIT_OF_WORK_BACKED_OUT);
 }

@@ -102,6 +102,10 @@ void exchange(VerbFrame& verb, VerbRequest& request, bool* servedLocally) {
   }
 }
 
+bool isDisconnected(const VerbFrame& verb) {
+  return *verb.reason == KXRC_CONNECTION_BROKEN || *verb.reason == KXRC_RECONNECT_FAILED;
+}
+
 bool isReconnecting(const VerbFrame& verb) {
   // The thread that re-establishes the connection would wait for itself.
   return verb.failed() && (verb.connection->ReconnectStatus & reconnectRequested) != 0 &&

@@ -116,6 +116,9 @@ bool isAvailable(VerbFrame& verb);
 
 void exchange(VerbFrame& verb, VerbRequest& request, bool* servedLocally = nullptr);
 
+// Whether the verb failed since there is no connection any more.
+bool isDisconnected(const VerbFrame& verb);
+
 // After an exchange: whether the connection broke in it and is being re-established.
 bool isReconnecting(const VerbFrame& verb);
 

@@ -29,6 +29,29 @@ TEST_F(UnitsOfWork, ThatAreLostHaveToBeEndedBeforeTheNextOne) {
   EXPECT_EQ(application_.commit(), done);
 }
 
+TEST_F(UnitsOfWork, ThatAreLostAreNotCommittedWhereTheQueueManagerRefusesToBackOut) {
+  const standin::Result refusal{KXCC_FAILED, KXRC_RESOURCE_UNAVAILABLE};
+  const auto lose = [&] {
+    ASSERT_EQ(application_.put(queue_, "lost", KXPMO_SYNCPOINT), done);
+    connection().Flags |= kx::connUnitOfWorkLost;
+  };
+  lose();
+  queueManager_.failNext(Step::backOut, {.result = refusal});
+  EXPECT_EQ(application_.commit(), failed(KXRC_UNIT_OF_WORK_BACKED_OUT));
+  EXPECT_EQ(application_.commit(), failed(KXRC_UNIT_OF_WORK_BACKED_OUT));
+  EXPECT_EQ(application_.commit(), done);
+
+  for (const bool refuses : {false, true}) {
+    lose();
+    if (refuses) queueManager_.failNext(Step::backOut, {.times = 0, .result = refusal});
+    EXPECT_EQ(application_.disconnect(), warned(KXRC_UNIT_OF_WORK_BACKED_OUT));
+    ASSERT_EQ(application_.connect(), done);
+    ASSERT_EQ(application_.open("Q", KXOO_OUTPUT, &queue_), done);
+  }
+  EXPECT_TRUE(queueManager_.waitUntil([](const standin::Counters& now) { return now.connections == 1; }));
+  EXPECT_TRUE(queueManager_.messages("Q").empty());
+}
+
 // The connection broke in the middle of a put and is back.
 TEST_F(UnitsOfWork, AndPersistenceDecideWhatAnInterruptedPutAnswers) {
   const auto outcomeOf = [&](bool inSyncpoint, const KXMD* md, const KXHOBJ* hobj) {
