@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "lib/client/connection/transaction_model.h"
+#include "lib/client/consume/consume.h"
 #include "lib/client/readahead/read_ahead.h"
 #include "lib/client/verbs/verb_trace.h"
 #include "lib/xa/xa_call.h"
@@ -55,8 +56,10 @@ void noteBranch(const XaCall& call) {
   std::uint32_t& flags = call.frame.connection->TransactionFlags;
   const bool isOver = call.result == XA_OK || call.result == XAER_NOTA ||
                       (call.result >= XA_RBBASE && call.result <= XA_RBEND);
-  if (call.verb.request == requestXaStart && call.result == XA_OK)
+  if (call.verb.request == requestXaStart && call.result == XA_OK) {
     flags = (flags | transactionModelSettled) & ~transactionBranchMustFail;
+    rpqWakeDispatcher(call.frame.work, call.frame.connection);  // consumers may be waiting for a branch
+  }
   if (call.verb.request != requestXaEnd || !isOver) return;
   flags &= ~transactionModelSettled;
   if (call.result != XAER_NOTA) flags &= ~transactionBranchMustFail;  // else it may have named another branch

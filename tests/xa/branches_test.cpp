@@ -1,10 +1,13 @@
 // The verbs about branches: what they refuse, and what they answer when the queue manager does not.
 #include <sys/wait.h>
 
+#include <algorithm>
 #include <climits>
+#include <functional>
 #include <random>
 #include <thread>
 
+#include "platform/common/trace.h"
 #include "tests/xa/xa_fixture.h"
 
 namespace {
@@ -85,6 +88,50 @@ TEST_F(Branches, FailWhenTheyHaveGotAMessageThatNobodyHasSeen) {
     EXPECT_EQ(commit(TMONEPHASE), XA_OK);
     ASSERT_EQ(depth(), 0U);
   }
+}
+
+// One that came between two branches would belong to neither, and no rollback could give it back.
+TEST_F(Branches, GetTheMessageThatComesForAConsumerBetweenThem) {
+  constexpr int plainMessages = 20;  // for several turns of the consumers
+  std::vector<std::string> got;
+  std::function<void(KXHCONN, const std::string&)> onMessage = [&](KXHCONN hconn, const std::string& data) {
+    got.push_back(data);
+    if (got.size() == 1) {
+      EXPECT_EQ(end(), XA_OK);
+      EXPECT_EQ(prepare(), XA_RDONLY);
+      queueManager.put("Q", {"of the next branch"});
+    }
+    if (got.size() == plainMessages) {
+      EXPECT_EQ(start(), XA_OK);
+    }
+    if (got.size() <= plainMessages) return;
+    KXCTLO control = KXCTLO_DEFAULT;
+    KXCTL(hconn, KXOP_STOP, &control, &application.answer.compCode, &application.answer.reason);
+  };
+  KXCBD callback = KXCBD_DEFAULT;
+  callback.CallbackArea = &onMessage;
+  callback.CallbackFunction = [](KXHCONN hconn, KXMD*, KXGMO*, void* data, KXCBC* context) {
+    const std::string text(static_cast<const char*>(data), static_cast<std::size_t>(context->DataLength));
+    (*static_cast<decltype(onMessage)*>(context->CallbackArea))(hconn, text);
+  };
+  queueManager.defineQueue("PLAIN");
+  for (int i = 0; i < plainMessages; ++i) queueManager.put("PLAIN", {"plain"});
+
+  ASSERT_EQ(start(), XA_OK);
+  Answer answer;
+  for (const auto& [queue, options] : {std::pair{"Q", KXGMO_SYNCPOINT}, {"PLAIN", KXGMO_NO_SYNCPOINT}}) {
+    KXHOBJ hobj = KXHOBJ_NONE;
+    KXGMO gmo = getOptions(options);
+    ASSERT_EQ(application.open(queue, KXOO_INPUT_SHARED, &hobj), done);
+    KXCB(application.hconn, KXOP_REGISTER, &callback, hobj, nullptr, &gmo, &answer.compCode, &answer.reason);
+    ASSERT_EQ(answer, done);
+  }
+  KXCTLO control = KXCTLO_DEFAULT;
+  KXCTL(application.hconn, KXOP_START_WAIT, &control, &answer.compCode, &answer.reason);
+  EXPECT_EQ(std::ranges::find(got, "of the next branch") - got.begin(), plainMessages);
+  EXPECT_EQ(end(), XA_OK);
+  EXPECT_EQ(rollBack(), XA_OK);
+  EXPECT_EQ(depth(), 1U);
 }
 
 template <typename Xid, typename Switch>
@@ -222,6 +269,23 @@ TEST_F(Branches, ThatArePreparedComeBackUnchangedAndEachOnce) {
     EXPECT_EQ(xa->xa_recover_entry(nullptr, 0, rmid, TMENDRSCAN), 0);
     EXPECT_EQ(xa->xa_recover_entry(found.data(), 1, rmid, TMNOFLAGS), XAER_INVAL) << "no scan is open";
   }
+}
+
+TEST_F(Branches, ThatAreRecoveredStandInTheTrace) {
+  const auto traceOfRecovery = [&](int found) {
+    std::string trace;
+    kx::setTraceSink([&](std::string_view line) { (trace += line) += '\n'; });
+    EXPECT_EQ(inDoubt(), found);
+    kx::setTraceSink({});
+    return trace.substr(std::min(trace.find("xa_recover >>"), trace.size()));
+  };
+  work();
+  ASSERT_EQ(prepare(), XA_OK);
+  const std::string trace = traceOfRecovery(1);
+  EXPECT_NE(trace.find("|............firs|", trace.find("Xids:")), std::string::npos) << trace;
+  EXPECT_EQ(trace.find("None"), std::string::npos);
+  ASSERT_EQ(commit(), XA_OK);
+  EXPECT_NE(traceOfRecovery(0).find("None"), std::string::npos);
 }
 
 TEST_F(Branches, NoAnswerToARecoveryPassesForMoreThanThereIsRoomFor) {

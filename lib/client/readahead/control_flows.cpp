@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "lib/client/connection/transaction_model.h"
 #include "lib/client/consume/consume.h"
 #include "lib/client/conversation/conversation.h"
 #include "lib/client/flows/flow_segments.h"
@@ -181,6 +182,14 @@ bool rpqTxnConsumerIdle(RKXC* connection) {
   return isAwaited;
 }
 
+bool hasUnitOfWork(RKXC* connection) {
+  constexpr std::uint32_t model = transactionXaModel | transactionModelSettled;
+  if ((connection->TransactionFlags & model) != transactionXaModel || rcxaCheckTxnModel(connection) == 0)
+    return true;
+  connection->Consumption.Marks |= consumePendingFlowDue;
+  return false;
+}
+
 void noteConsumersReportedIdle(RKXC* connection, std::uint32_t index) {
   connection->Consumption.IdleIndex = index;
   connection->Consumption.Marks |= consumeTransactionalRequest;
@@ -190,7 +199,7 @@ void noteConsumersReportedIdle(RKXC* connection, std::uint32_t index) {
 std::int32_t rpqSendPendingFlow(Work* work, RKXC* connection) {
   if (!canSendFlows(work, connection)) return 0;
   const std::uint32_t index = work->pSess->GlobalMsgIndex;
-  if (!rpqTxnConsumerIdle(connection)) return 0;
+  if (!rpqTxnConsumerIdle(connection) || !hasUnitOfWork(connection)) return 0;
   noteConsumersReportedIdle(connection, index);
   return rpqSendControlFlow(work, connection, wholeConnection, ControlFlow::pending, index, false);
 }

@@ -31,7 +31,8 @@ std::int32_t rpqSendControlFlow(Work* work, RKXC* connection, std::int32_t serve
                                 std::uint32_t value, bool awaitsReply);
 std::int32_t rpqSendConnectionState(Work* work, RKXC* connection, bool awaitsReply);
 std::int32_t rpqSendConsumerState(Work* work, RKXC* connection, ProxyQueue* queue);
-// Lets the queue manager send the next message under syncpoint, if the consumers are idle. Else it stays due.
+// Lets the queue manager send the next message under syncpoint, if the consumers are idle and there is a unit
+// of work for it. Else it stays due.
 std::int32_t rpqSendPendingFlow(Work* work, RKXC* connection);
 // Afterwards nothing is on its way under syncpoint. Like the commit that follows, it goes out even on a
 // session that is about to be given up.
@@ -40,6 +41,9 @@ void rpqWithdrawLeave(Work* work, RKXC* connection);
 // Whether a transactional consumer waits and no consumer has a message in hand, so that the next message
 // would begin a unit of work of its own. Read the session's last index before asking.
 bool rpqTxnConsumerIdle(RKXC* connection);
+// Whether that message may come now. Under a transaction manager there may be no branch for it: then its flow
+// stays due until one begins.
+bool hasUnitOfWork(RKXC* connection);
 void noteConsumersReportedIdle(RKXC* connection, std::uint32_t index);
 
 // ---- The road ----

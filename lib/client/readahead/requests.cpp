@@ -4,7 +4,6 @@
 #include <limits>
 #include <new>
 
-#include "lib/client/connection/transaction_model.h"
 #include "lib/client/readahead/consumer_states.h"
 #include "lib/client/readahead/control_flows.h"
 #include "lib/client/readahead/get_checks.h"
@@ -50,10 +49,6 @@ std::int32_t onWire(std::int64_t bytes) {
 bool waitsForBackOut(const ProxyQueue& queue) {
   return hasConsumer(queue) && hasStatus(queue, queueTransactionalGet) &&
          (queue.pConn->Flags & connUnitOfWorkLost) != 0;
-}
-
-bool needsTransactionModel(const RKXC& connection) {
-  return (connection.TransactionFlags & (transactionXaModel | transactionModelSettled)) == transactionXaModel;
 }
 
 // ---- The segment ----
@@ -189,12 +184,14 @@ std::int32_t rpqRequestMessages(Work* work, ProxyQueue* queue, RequestKind kind,
     return KXRC_NONE;
   }
   const bool isEmpty = queue->pQueueTop == nullptr;
+  const bool needsUnitOfWork = kind == RequestKind::consumer && hasStatus(*queue, queueTransactionalGet);
   lock.unlock();
 
   request.consumersAreIdle = !request.isForGet() && isEmpty && rpqTxnConsumerIdle(connection);
-  if (kind == RequestKind::consumer && request.consumersAreIdle && needsTransactionModel(*connection) &&
-      rcxaCheckTxnModel(connection) != 0)
-    return trace.result(KXRC_SYNCPOINT_REFUSED);
+  if (request.consumersAreIdle && !hasUnitOfWork(connection)) {
+    if (needsUnitOfWork) return trace.result(KXRC_SYNCPOINT_REFUSED);
+    request.consumersAreIdle = false;
+  }
   return trace.result(send(work, queue, request) != 0 ? KXRC_CONNECTION_BROKEN : KXRC_NONE);
 }
 
