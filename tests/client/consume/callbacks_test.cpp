@@ -1,8 +1,10 @@
 // Messages and events that are handed to callbacks.
 #include <dlfcn.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <deque>
+#include <fstream>
 #include <map>
 #include <mutex>
 #include <random>
@@ -10,6 +12,7 @@
 #include <vector>
 
 #include "lib/client/connection/start_mutex.h"
+#include "lib/client/consume/dispatcher.h"
 #include "lib/client/consume/invocation.h"
 #include "lib/client/readahead/queue_list.h"
 #include "lib/client/readahead/read_ahead.h"
@@ -51,6 +54,7 @@ struct Call {
   KXCBC* context;
   KXMD* md;
   std::string text;  // the message, the reason of an event, or the kind of the call
+  std::int32_t getOptions;
 
   bool hasMessage() const { return md != nullptr; }
 };
@@ -102,7 +106,7 @@ class Listener {
   }
   static void called(KXHCONN hconn, KXMD* md, KXGMO* gmo, void* buffer, KXCBC* context) {
     auto* self = static_cast<Listener*>(context->CallbackArea);
-    const Call call{hconn, context, md, textOf(gmo, buffer, *context)};
+    const Call call{hconn, context, md, textOf(gmo, buffer, *context), gmo != nullptr ? gmo->Options : 0};
     if (self->action) self->action(call);
     const std::lock_guard hold(self->mutex_);
     self->log_.push_back(call.text);
@@ -113,6 +117,13 @@ class Listener {
   Log log_;
   std::set<std::thread::id> threads_;
 };
+
+bool isAsleep(pid_t thread) {
+  std::ifstream stat("/proc/self/task/" + std::to_string(thread) + "/stat");
+  std::string text;
+  std::getline(stat, text);
+  return text.find(") S ") != text.npos;
+}
 
 class Callbacks : public StreamingTest {
  protected:
@@ -416,6 +427,17 @@ TEST_F(Callbacks, RunOnTheThreadThatStartsAndWaits) {
   EXPECT_EQ(first_.threads(), std::set{std::this_thread::get_id()});
 }
 
+TEST_F(Callbacks, MayLeaveTheNextMessageToAnotherArea) {
+  begin();
+  supply({"one"});
+  supply({"two"});
+  first_.action = [&](const Call& call) { call.context->CallbackArea = &second_; };
+  ASSERT_EQ(first_.consume(hconn(), open()), done);
+  ASSERT_EQ(control(hconn(), KXOP_START), done);
+  EXPECT_EQ(second_.await(1), Log{"two"});
+  EXPECT_EQ(first_.log(), Log{"one"});
+}
+
 TEST_F(Callbacks, HearThatNoMessageComes) {
   begin();
   first_.action = [](const Call& call) { EXPECT_EQ(commit(call.hconn), done); };
@@ -480,8 +502,11 @@ TEST_F(Callbacks, AreSuspendedByAMessageThatIsTooLongUntilTheyMakeRoom) {
 }
 
 TEST_F(Callbacks, LeaveNoMessageToACommitThatNobodyHasSeen) {
-  for (const bool closes : {true, false}) {
+  const standin::Result refusal{KXCC_FAILED, KXRC_RESOURCE_UNAVAILABLE};
+  for (const auto& [closes, refuses] :
+       {std::pair{true, false}, {false, false}, {true, true}, {false, true}}) {
     begin();
+    if (refuses) queueManager_->failNext(Step::backOut, {.times = 0, .result = refusal});
     KXHOBJ hobj = open(0);
     Listener consumer;
     Listener other;
@@ -501,7 +526,8 @@ TEST_F(Callbacks, LeaveNoMessageToACommitThatNobodyHasSeen) {
     if (closes) {
       EXPECT_EQ(application_->close(&hobj), done);
     }
-    EXPECT_EQ(application_->disconnect(), done);
+    EXPECT_EQ(application_->disconnect(), refuses ? warned(KXRC_UNIT_OF_WORK_BACKED_OUT) : done);
+    EXPECT_TRUE(queueManager_->waitUntil([](const standin::Counters& now) { return now.sockets == 0; }));
     EXPECT_EQ(queueManager_->messages("Q").size(), 1U);
   }
 }
@@ -553,6 +579,9 @@ TEST_F(Callbacks, GetAMessageOnceThatComesWhileTheyChangeTheirSyncpointOption) {
     begin();
     const KXHOBJ hobj = open(0);
     Listener consumer, other;
+    consumer.action = [&](const Call& call) {
+      EXPECT_EQ(call.getOptions & ~KXGMO_WAIT, call.text == "one" ? KXGMO_NO_SYNCPOINT : options.second);
+    };
     other.action = [&](const Call& call) {
       if (!other.log().empty()) return;
       EXPECT_EQ(consumer.consume(call.hconn, hobj, options.second), done);
@@ -690,6 +719,46 @@ TEST_F(Callbacks, LetAStopGoBeforeTheirNextTurn) {
   ASSERT_TRUE(eventually([&] { return isCalled.load(); }));
   EXPECT_EQ(control(hconn(), KXOP_STOP), done);
   EXPECT_EQ(first_.log().size(), 5U + 1);  // the turn, and one that goes with the stop
+}
+
+TEST_F(Callbacks, KeepASecondStopWaitingForTheFirst) {
+  begin({}, KXCNO_HANDLE_SHARE_BLOCK);
+  const auto& consumption = recordOf(hconn())->Consumption;
+  std::jthread other;
+  first_.action = [&](const Call& call) {
+    if (call.text != "stop") return;
+    EXPECT_EQ(consumption.VerbsAway, 1);
+    std::atomic<pid_t> thread = 0;
+    other = std::jthread([&] {
+      thread = gettid();
+      EXPECT_EQ(control(hconn(), KXOP_STOP), done);
+    });
+    EXPECT_TRUE(eventually([&] { return thread != 0 && isAsleep(thread); }));
+  };
+  ASSERT_EQ(first_.consume(hconn(), open(), KXGMO_NO_SYNCPOINT, KXCBDO_STOP_CALL), done);
+  ASSERT_EQ(control(hconn(), KXOP_START), done);
+  EXPECT_EQ(control(hconn(), KXOP_STOP), done);
+  other.join();
+  EXPECT_EQ(first_.log(), Log{"stop"});
+}
+
+TEST(AsynchronousConsumption, IsHeldUpByOneThreadAtATime) {
+  bool mine = false, theirs = false;
+  EXPECT_EQ(kx::rpqLockAsync(&mine), 0);
+  EXPECT_EQ(kx::rpqLockAsync(&mine), 0);  // counts once
+  std::atomic<int> state = 0;
+  std::jthread other([&] {
+    state = 1;
+    EXPECT_EQ(kx::rpqLockAsync(&theirs), 0);
+    state = 2;
+    EXPECT_EQ(kx::rpqUnlockAsync(&theirs), 0);
+  });
+  EXPECT_TRUE(eventually([&] { return state != 0; }));
+  EXPECT_EQ(state, 1);
+  EXPECT_EQ(kx::rpqUnlockAsync(&mine), 0);
+  EXPECT_EQ(kx::rpqUnlockAsync(&mine), 0);
+  other.join();
+  EXPECT_EQ(state, 2);
 }
 
 TEST_F(Callbacks, HearOnceThatTheirConnectionHasBroken) {
