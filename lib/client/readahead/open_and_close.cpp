@@ -99,6 +99,7 @@ void rpqClose(Work* work, RMOH* object, std::int32_t closeOptions, std::int32_t*
   if (holdsUnseenMessage(queue)) rpqBackOutUnseenMessages(work, connection);
   // The handle goes first: the consumer's last call may use any other.
   rccExchangeProxyQueue(connection, object, nullptr);
+  object->CloseOptions = closeOptions;
   removeHandle(connection, object, compCode, reason);
   rpqDeleteProxyQueue(work, queue);
 }

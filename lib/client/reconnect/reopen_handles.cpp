@@ -140,12 +140,13 @@ std::int32_t optionsToSubscribeAgain(std::int32_t options) {
   return (options & KXSO_ALTER) != 0 ? options | KXSO_CREATE : options;
 }
 
-// The half of a subscription that the application has closed came back with the other.
+// The half of a subscription that the application has closed came back with the other. A durable one may have
+// been closed for good.
 void closeIfDeleted(const RKXC& connection, const RMOH* object) {
   if (object == nullptr || (object->Flags & objectLogicallyDeleted) == 0) return;
   KXHOBJ hobj = object->ClientHandle;
   std::int32_t compCode = KXCC_OK, reason = KXRC_NONE;
-  reqKXCLOSE(connection.Hconn, &hobj, KXCO_NONE, &compCode, &reason);
+  reqKXCLOSE(connection.Hconn, &hobj, object->CloseOptions & ~KXCO_QUIESCE, &compCode, &reason);
 }
 
 void reopenSubscription(Walk& walk, const RMOH& subscription) {
@@ -153,8 +154,11 @@ void reopenSubscription(Walk& walk, const RMOH& subscription) {
   descriptor.SubExpiry = expiryLeft(subscription);
   descriptor.Options = optionsToSubscribeAgain(descriptor.Options);
   const ReconnectOutcome outcome = subscribe(*walk.connection, subscription.DestinationHandle, descriptor);
-  if (outcome.CompCode == KXCC_FAILED)
-    return recordFailure(walk, subscription, requestSubscribe, outcome.Reason, false);
+  if (outcome.CompCode == KXCC_FAILED) {
+    // The old conversation may still have the subscription, or its name.
+    const bool mayPass = outcome.Reason == KXRC_OBJECT_IN_USE || outcome.Reason == KXRC_OBJECT_ALREADY_EXISTS;
+    return recordFailure(walk, subscription, requestSubscribe, outcome.Reason, mayPass);
+  }
   closeIfDeleted(*walk.connection, &subscription);
   closeIfDeleted(*walk.connection, subscription.ManagedQueue);
 }

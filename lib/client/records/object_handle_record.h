@@ -49,8 +49,9 @@ struct RMOH {
   std::int32_t RecsPresent = 0;
   MessageContext LastContext;  // of the message that was got last
   ProxyQueue* Proxy = nullptr;
-  RMOH* Subscription = nullptr;  // of a managed queue
-  RMOH* ManagedQueue = nullptr;  // of a subscription
+  RMOH* Subscription = nullptr;   // of a managed queue
+  RMOH* ManagedQueue = nullptr;   // of a subscription
+  std::int32_t CloseOptions = 0;  // of one that is logically deleted
   ObjectKind Kind = ObjectKind::opened;
   char ObjectName[48]{};
   char ObjectQMgrName[48]{};

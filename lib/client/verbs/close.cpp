@@ -23,8 +23,9 @@ struct CloseArguments {
 };
 
 // The queue manager has closed the object. Its record goes, unless a subscription still needs it.
-void removeHandle(VerbFrame& verb, RMOH* object) {
+void removeHandle(VerbFrame& verb, RMOH* object, std::int32_t options) {
   std::int32_t compCode = KXCC_OK, reason = KXRC_NONE;
+  object->CloseOptions = options;
   rccDeleteObjectHandle(verb.connection, object, &compCode, &reason);
   if (compCode == KXCC_FAILED) return verb.answer(compCode, reason);
   if ((object->Flags & objectLogicallyDeleted) == 0) freeObjectHandle(object);
@@ -44,7 +45,7 @@ void closeOnce(VerbFrame& verb, CloseArguments& close) {
   VerbRequest request{.Type = requestClose, .ObjectHandle = close.hobj, .CloseOptions = close.options};
   exchange(verb, request);
   close.isGone = request.IsClosed && isMulticast(*object);
-  if (close.isGone || !verb.failed()) removeHandle(verb, object);
+  if (close.isGone || !verb.failed()) removeHandle(verb, object, close.options);
 }
 
 void close(VerbFrame& verb, CloseArguments& close) {

@@ -2,8 +2,10 @@
 #include <malloc.h>
 
 #include <filesystem>
+#include <regex>
 #include <thread>
 
+#include "platform/common/trace.h"
 #include "tests/client/reconnect/reconnect_fixture.h"
 
 extern "C" [[gnu::weak]] std::size_t __sanitizer_get_current_allocated_bytes();
@@ -225,6 +227,16 @@ TEST_F(Reconnection, LeavesTheCauseInTheErrorLogAndNoLineWithoutOne) {
   while (log().empty() && std::chrono::steady_clock::now() < deadline) std::this_thread::yield();
   EXPECT_NE(log().find("127.0.0.1"), std::string::npos) << log();
   EXPECT_EQ(log().find("the return code is 0"), std::string::npos) << log();
+}
+
+TEST_F(Reconnection, TracesItsSchedule) {
+  std::string trace;
+  kx::setTraceSink([&](std::string_view line) { (trace += line) += '\n'; });
+  restart();
+  kx::setTraceSink({});
+  const std::string time = R"([0-9]{2}:[0-9]{2}:[0-9]{2}\.[0-9]{4})";
+  const std::regex line("Start:" + time + " Last:" + time + " Next:" + time + " Attempts:[0-9] Delay:");
+  EXPECT_TRUE(std::regex_search(trace, line));
 }
 
 TEST_F(Reconnection, LeavesNothingBehind) {

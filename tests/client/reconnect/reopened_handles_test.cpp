@@ -66,6 +66,15 @@ TEST_F(ReopenedHandles, WaitForAQueueThatIsStillInUse) {
   EXPECT_EQ(queueManager_.requests(Step::reconnected), 1);
 }
 
+TEST_F(ReopenedHandles, WaitForASubscriptionWhoseNameIsStillTaken) {
+  ASSERT_EQ(subscribe(KXSO_CREATE | KXSO_MANAGED, &managed_, &subscription_, "MINE"), done);
+  for (const std::int32_t reason : {KXRC_OBJECT_ALREADY_EXISTS, KXRC_OBJECT_IN_USE})
+    queueManager_.failNext(Step::subscribe, {.result = standin::Result{KXCC_FAILED, reason}});
+  restart();
+  publish("after");
+  EXPECT_EQ(next(managed_), "after");
+}
+
 TEST_F(ReopenedHandles, OutliveBreaksInTheMiddleOfTheReconnection) {
   for (const Step step : {Step::connect, Step::connectionState, Step::open, Step::reconnected})
     queueManager_.failNext(step, {.close = standin::Close::afterProcessing});
@@ -114,6 +123,17 @@ TEST_F(ReopenedHandles, OfASubscriptionStayHalfClosed) {
   EXPECT_EQ(application_.close(&managed_), done);
   EXPECT_EQ(application_.close(&openSubscription), done);
   EXPECT_EQ(queueManager_.counters().handles, 1);
+}
+
+TEST_F(ReopenedHandles, OfAQueueDoNotBringItsRemovedSubscriptionBack) {
+  ASSERT_EQ(subscribe(KXSO_CREATE | KXSO_MANAGED | KXSO_DURABLE, &managed_, &subscription_, "MINE"), done);
+  Answer answer;
+  KXCLOSE(application_.hconn, &subscription_, KXCO_DELETE, &answer.compCode, &answer.reason);
+  ASSERT_EQ(answer, done);
+  restart();
+  EXPECT_EQ(application_.close(&managed_), done);
+  EXPECT_EQ(subscribe(KXSO_RESUME | KXSO_MANAGED | KXSO_DURABLE, &managed_, &subscription_, "MINE"),
+            failed(KXRC_OBJECT_NAME_UNKNOWN));
 }
 
 }  // namespace
