@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "lib/client/flows/structure_records.h"
 #include "lib/cobol/byte_order.h"
 #include "platform/common/trace.h"
+#include "platform/utilities/message_headers.h"
 #include "platform/utilities/variable_strings.h"
 
 namespace kx {
@@ -65,6 +67,18 @@ std::size_t integerSelectors(const Call& call, std::span<const std::int32_t> sel
   return static_cast<std::size_t>(
       std::count_if(selectors.begin(), selectors.end(),
                     [&](const std::int32_t& selector) { return call.value(&selector) <= KXIA_LAST; }));
+}
+
+// ---- Answers for the queues of a list ----
+
+// Those that the object descriptor and the put options have in common, once both are in the library's order.
+std::span<std::int32_t> commonResponses(const KXOD* od, const KXPMO* pmo) {
+  if (od == nullptr || pmo == nullptr || od->Version < 2 || pmo->Version < 2) return {};
+  KXResponseRecord* responses = recordsAt(od, od->ResponseRecOffset, od->ResponseRecPtr);
+  if (responses == nullptr || responses != recordsAt(pmo, pmo->ResponseRecOffset, pmo->ResponseRecPtr))
+    return {};
+  const std::int32_t count = std::max(std::min(od->RecsPresent, pmo->RecsPresent), 0);
+  return {&responses->CompCode, static_cast<std::size_t>(count) * 2};
 }
 
 // ---- Connects may be the first calls of a thread ----
@@ -237,7 +251,8 @@ void zsbKXINQMP(const KXHCONN* hconn, const KXHMSG* message, KXIMPO* options, co
   const auto verb = [&] {
     reqKXInterface->KXINQMP(call.value(hconn), call.value(message), options, ownName, descriptor, type,
                             call.value(length), value, dataLength, compCode, reason);
-    if (swap != 0 && *compCode != KXCC_FAILED) zsbSwapPropertyValue(*type, value, call.value(length));
+    if (swap != 0 && *compCode != KXCC_FAILED && isNativeEncoding(options->ReturnedEncoding))
+      zsbSwapPropertyValue(*type, value, call.value(length));
   };
   issue(call, verb, options, descriptor, type, dataLength);
 }
@@ -282,6 +297,8 @@ void zsbKXPUT1(const KXHCONN* hconn, KXOD* od, KXMD* md, KXPMO* pmo, const std::
   const Call call{swap, compCode, reason};
   const auto verb = [&] {
     reqKXInterface->KXPUT1(call.value(hconn), od, md, pmo, call.value(length), data, compCode, reason);
+    // Each structure turns its answers, which would leave common ones as they are.
+    if (swap != 0 && *reason == KXRC_MULTIPLE_REASONS) zsbSwap(commonResponses(od, pmo), toLibrary);
   };
   issue(call, verb, od, md, pmo);
 }
@@ -307,8 +324,10 @@ void zsbKXSETMP(const KXHCONN* hconn, const KXHMSG* message, KXSMPO* options, co
   const FunctionTrace trace(componentEntry, 597);
   const Call call{swap, compCode, reason};
   PropertyName ownName(call, name);
+  // The verb turns a value that is said to be big-endian.
   const auto swapValue = [&] {
-    if (swap != 0) zsbSwapPropertyValue(call.value(type), value, call.value(length));
+    if (swap != 0 && options != nullptr && isNativeEncoding(options->ValueEncoding))
+      zsbSwapPropertyValue(call.value(type), value, call.value(length));
   };
   const auto verb = [&] {
     swapValue();

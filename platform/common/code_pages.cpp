@@ -46,10 +46,6 @@ struct ThreadConverters {
   ConverterSlots targets;
 };
 
-bool isUtf16(std::int32_t ccsid) {
-  return ccsid == ccsidUtf16 || ccsid == 13488 || ccsid == 17584;
-}
-
 bool isLittleEndian(ByteOrder order) {
   if (order == ByteOrder::ofThisMachine) return std::endian::native == std::endian::little;
   return order == ByteOrder::littleEndian;

@@ -12,6 +12,10 @@ constexpr std::int32_t ccsidUtf8 = 1208;
 constexpr std::int32_t ccsidUtf16 = 1200;
 constexpr std::int32_t ccsidDefault = 850;  // where the process has none
 
+constexpr bool isUtf16(std::int32_t ccsid) {
+  return ccsid == ccsidUtf16 || ccsid == 13488 || ccsid == 17584;
+}
+
 // Byte order of UTF-16 text; the other character sets have only one.
 enum class ByteOrder { ofThisMachine = 0, bigEndian = 1, littleEndian = 2 };
 

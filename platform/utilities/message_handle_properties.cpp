@@ -38,6 +38,12 @@ bool returnName(KXIMPO* options, std::string_view name) {
   return true;
 }
 
+// How many bytes of a value belong together, and are turned with its byte order.
+std::size_t unitLength(std::int32_t type, std::int32_t ccsid) {
+  if (type == KXTYPE_STRING) return isUtf16(ccsid) ? sizeof(char16_t) : 1;
+  return static_cast<std::size_t>(std::max(propertyValueLength(type), 1));
+}
+
 }  // namespace
 
 void zstSetMessageProperty(HandleContext* connection, KXHMSG handle, const KXSMPO* options,
@@ -47,13 +53,17 @@ void zstSetMessageProperty(HandleContext* connection, KXHMSG handle, const KXSMP
   const MessageHandleHold hold = zstAcquireMessageHandle(handle, connection, compCode, reason);
   if (!hold) return;
 
-  char number[sizeof(std::int64_t)];
+  std::string turned;
   Property property{.Name = name, .Type = type};
   property.Value = {static_cast<const char*>(value), static_cast<std::size_t>(valueLength)};
   if (type == KXTYPE_STRING) property.Ccsid = valueCcsid;
-  if (propertyValueLength(type) > 0 && !isNativeEncoding(options->ValueEncoding)) {
-    std::ranges::reverse_copy(property.Value, number);
-    property.Value = {number, property.Value.size()};
+  if (const std::size_t unit = unitLength(type, valueCcsid);
+      unit > 1 && !isNativeEncoding(options->ValueEncoding)) {
+    turned = property.Value;
+    for (auto place = turned.begin(); turned.end() - place >= static_cast<std::ptrdiff_t>(unit);
+         place += unit)
+      std::reverse(place, place + unit);
+    property.Value = turned;
   }
   if (descriptor) property.Descriptor = *descriptor;
   if (setProperty(&hold->Properties, property) != rcOk) fail(KXRC_STORAGE_SHORTAGE, compCode, reason);

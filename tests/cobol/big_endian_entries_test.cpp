@@ -114,6 +114,67 @@ TEST_F(BigEndianApplication, PutsAndGetsMessages) {
   }).join();
 }
 
+TEST_F(BigEndianApplication, ConnectsByNameAndEndsItsUnitsOfWork) {
+  setenv("KXSERVER", ("ANY/TCP/" + queueManager_.address()).c_str(), 1);
+  std::int32_t *compCode = &answer_.compCode, *reason = &answer_.reason;
+  application_.disconnect();
+  zsbKXCONN("", &hconn_, bigEndian, nullptr, compCode, reason);
+  ASSERT_EQ(taken(), done);
+  unsetenv("KXSERVER");
+
+  const auto putOne = [&](const char* queue) {
+    KXOD od = inCallersOrder(queueNamed(queue));
+    KXMD md = inCallersOrder<KXMD>(KXMD_DEFAULT);
+    md.Persistence = turned(KXPER_NOT_PERSISTENT);
+    KXPMO pmo = inCallersOrder(putOptions(KXPMO_SYNCPOINT | KXPMO_ASYNC_RESPONSE));
+    const std::int32_t length = turned(4);
+    zsbKXPUT1(&hconn_, &od, &md, &pmo, &length, "data", bigEndian, compCode, reason);
+    return taken();
+  };
+  EXPECT_EQ(putOne("Q"), done);
+  EXPECT_EQ(putOne("Q"), done);
+  zsbKXCMIT(&hconn_, bigEndian, compCode, reason);
+  EXPECT_EQ(taken(), done);
+  EXPECT_EQ(putOne("Q"), done);
+  zsbKXBACK(&hconn_, bigEndian, compCode, reason);
+  EXPECT_EQ(taken(), done);
+  EXPECT_EQ(queueManager_.messages("Q").size(), 2U);
+
+  KXSTS status = inCallersOrder<KXSTS>(KXSTS_DEFAULT);
+  const std::int32_t type = turned(KXSTAT_QUEUE_MANAGER);
+  zsbKXSTAT(&hconn_, &type, &status, bigEndian, compCode, reason);
+  EXPECT_EQ(taken(), done);
+  EXPECT_EQ(status.Counter1, turned(3));
+  KXCTLO control = inCallersOrder<KXCTLO>(KXCTLO_DEFAULT);
+  const std::int32_t operation = turned(KXOP_STOP);
+  zsbKXCTL(&hconn_, &operation, &control, bigEndian, compCode, reason);
+  EXPECT_EQ(taken(), done);
+  EXPECT_EQ(disconnect(), done);
+}
+
+// As programs do that put a message to a list at once.
+TEST_F(BigEndianApplication, MayHaveOneArrayForTheAnswersOfBothStructures) {
+  hconn_ = turned(application_.hconn);
+  queueManager_.failNext(standin::Step::putOne,
+                         {.result = standin::Result{KXCC_WARNING, KXRC_MULTIPLE_REASONS}});
+  KXObjectRecord names[2]{{"Q", ""}, {"NOWHERE", ""}};
+  KXResponseRecord responses[2]{{}, {KXCC_FAILED, KXRC_OBJECT_NAME_UNKNOWN}};  // come back as they are
+  KXOD od = queueNamed("");
+  KXPMO pmo = putOptions(KXPMO_NO_SYNCPOINT);
+  od.Version = pmo.Version = 2;
+  od.RecsPresent = pmo.RecsPresent = 2;
+  od.ObjectRecPtr = names;
+  od.ResponseRecPtr = pmo.ResponseRecPtr = responses;
+  od = inCallersOrder(od);
+  pmo = inCallersOrder(pmo);
+  KXMD md = inCallersOrder<KXMD>(KXMD_DEFAULT);
+  const std::int32_t length = turned(4);
+  zsbKXPUT1(&hconn_, &od, &md, &pmo, &length, "data", bigEndian, &answer_.compCode, &answer_.reason);
+  EXPECT_EQ(taken(), warned(KXRC_MULTIPLE_REASONS));
+  EXPECT_EQ(responses[1].CompCode, turned(KXCC_FAILED));
+  EXPECT_EQ(responses[1].Reason, turned(KXRC_OBJECT_NAME_UNKNOWN));
+}
+
 // ---- Arrays of attributes. They are just as long as they must be, so that a sanitizer sees more. ----
 
 class BigEndianAttributes : public BigEndianApplication {

@@ -103,6 +103,36 @@ TEST_P(MessageHandleVerbs, DoTheSameForABigEndianProgram) {
   EXPECT_TRUE(isDone());
 }
 
+// Whether it names the encoding of its own numbers, or leaves the default.
+TEST_P(MessageHandleVerbs, KeepTheValuesOfABigEndianProgram) {
+  constexpr std::int32_t swap = 1, bigEndian = 273;
+  const KXHCONN connection = turned(hconn());
+  const KXHMSG handle = newHandle(hconn()), turnedHandle = turned(handle);
+  const KXCHARV name{const_cast<char*>("count"), 0, 0, turned(5), turned(KXCCSID_UTF8)};
+  for (const std::int32_t encoding : {KXENC_NATIVE, bigEndian}) {
+    KXSMPO set = KXSMPO_DEFAULT;
+    set.ValueEncoding = encoding;
+    set = inCallersOrder(set);
+    std::int32_t type = turned(KXTYPE_INT32), valueLength = turned(4), value = turned(42), length = 0;
+    zsbKXSETMP(&connection, &turnedHandle, &set, &name, nullptr, &type, &valueLength, &value, swap, compCode_,
+               reason_);
+    ASSERT_EQ(answer_, done);
+    EXPECT_EQ(value, turned(42));
+    EXPECT_TRUE(propertiesOf(hconn(), handle) ==
+                (PropertyMap{{"count", {KXTYPE_INT32, std::string("\x2A\0\0\0", 4)}}}));
+
+    KXIMPO inquire = KXIMPO_DEFAULT;
+    inquire.Options = KXIMPO_CONVERT_VALUE;
+    inquire.RequestedEncoding = encoding;
+    inquire = inCallersOrder(inquire);
+    value = 0;
+    zsbKXINQMP(&connection, &turnedHandle, &inquire, &name, nullptr, &type, &valueLength, &value, &length,
+               swap, compCode_, reason_);
+    ASSERT_EQ(answer_, done);
+    EXPECT_EQ(turned(value), 42);
+  }
+}
+
 TEST(MessageHandlesWithoutConnection, NeedAThreadThatHasIssuedVerbs) {
   std::thread([] {
     KXCMHO options = KXCMHO_DEFAULT;
