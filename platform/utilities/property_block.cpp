@@ -135,6 +135,13 @@ ResultCode resizeEntry(PropertyArea* area, std::size_t position, std::size_t old
   return rcOk;
 }
 
+// In the place of an old entry, or at the end.
+ResultCode writeProperty(PropertyArea* area, Place old, const Property& property) {
+  if (const ResultCode code = resizeEntry(area, old.position, old.length, entryLength(property))) return code;
+  writeEntry(area->Data + propertyBlockHeaderLength + old.position, property);
+  return rcOk;
+}
+
 }  // namespace
 
 std::int32_t propertyValueLength(std::int32_t type) {
@@ -241,12 +248,7 @@ ResultCode replaceProperties(PropertyArea* area, std::string_view entries) {
 
 ResultCode setProperty(PropertyArea* area, const Property& property) {
   if (property.Name.size() > longestPropertyName) return rcBadLength;
-  const Place old = findProperty(propertyEntries(*area), property.Name);
-  if (const ResultCode code = resizeEntry(area, old.position, old.length, entryLength(property))) {
-    return code;
-  }
-  writeEntry(area->Data + propertyBlockHeaderLength + old.position, property);
-  return rcOk;
+  return writeProperty(area, findProperty(propertyEntries(*area), property.Name), property);
 }
 
 bool removeProperty(PropertyArea* area, std::string_view name) {
@@ -276,6 +278,17 @@ std::int32_t checkName(std::string_view name) {
   return reason;
 }
 
+template <typename FindPlace>
+ResultCode setTravelled(PropertyArea* area, const Property& property, const FindPlace& findPlace,
+                        std::int32_t* compCode, std::int32_t* reason) {
+  if (property.Name.size() > longestPropertyName)
+    return refuse(rcBadLength, KXRC_PROPERTY_NAME_TOO_BIG, compCode, reason);
+  if (const std::int32_t why = isVerified(*area) ? checkName(property.Name) : KXRC_NONE)
+    return refuse(rcBadLength, why, compCode, reason);
+  const ResultCode code = writeProperty(area, findPlace(propertyEntries(*area)), property);
+  return code == rcOk ? rcOk : refuse(code, KXRC_STORAGE_SHORTAGE, compCode, reason);
+}
+
 }  // namespace
 
 void verifyProperties(PropertyArea* area) {
@@ -287,12 +300,14 @@ void verifyProperties(PropertyArea* area) {
 
 ResultCode zrfSetProperty(PropertyArea* area, const Property& property, std::int32_t* compCode,
                           std::int32_t* reason) {
-  if (property.Name.size() > longestPropertyName)
-    return refuse(rcBadLength, KXRC_PROPERTY_NAME_TOO_BIG, compCode, reason);
-  if (const std::int32_t why = isVerified(*area) ? checkName(property.Name) : KXRC_NONE)
-    return refuse(rcBadLength, why, compCode, reason);
-  const ResultCode code = setProperty(area, property);
-  return code == rcOk ? rcOk : refuse(code, KXRC_STORAGE_SHORTAGE, compCode, reason);
+  const auto replace = [&](std::string_view entries) { return findProperty(entries, property.Name); };
+  return setTravelled(area, property, replace, compCode, reason);
+}
+
+ResultCode zrfAddProperty(PropertyArea* area, const Property& property, std::int32_t* compCode,
+                          std::int32_t* reason) {
+  const auto append = [](std::string_view entries) { return Place{entries.size(), 0}; };
+  return setTravelled(area, property, append, compCode, reason);
 }
 
 ResultCode zrfSetProperty(std::span<char> block, const Property& property, std::int32_t* compCode,

@@ -80,9 +80,12 @@ bool removeProperty(PropertyArea* area, std::string_view name);
 // Nothing happens to an area without memory.
 void verifyProperties(PropertyArea* area);
 
-// Like setProperty: 0, or a code with completion code 2 and its reason. The second is for a block that cannot
+// Like setProperty: 0, or a code with completion code 2 and its reason. The last is for a block that cannot
 // grow beyond the given memory.
 ResultCode zrfSetProperty(PropertyArea* area, const Property& property, std::int32_t* compCode,
+                          std::int32_t* reason);
+// The same for a name that the area does not have, so that nothing is looked for.
+ResultCode zrfAddProperty(PropertyArea* area, const Property& property, std::int32_t* compCode,
                           std::int32_t* reason);
 ResultCode zrfSetProperty(std::span<char> block, const Property& property, std::int32_t* compCode,
                           std::int32_t* reason);

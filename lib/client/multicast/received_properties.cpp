@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <map>
 #include <new>
 #include <optional>
+#include <string>
 
 #include "lib/client/multicast/descriptor_properties.h"
 #include "lib/client/readahead/queue_trace.h"
@@ -14,6 +16,8 @@ namespace kx {
 namespace {
 
 constexpr std::string_view nameOfPubOptions = "KXPubOptions";
+constexpr std::int32_t noType = 0;  // such a record is skipped
+constexpr std::size_t fewProperties = 100;
 
 bool isPredefined(std::int16_t identifier) {
   return identifier >= -1499 && identifier <= -1000;
@@ -112,6 +116,21 @@ std::optional<Property> propertyOf(const vyrMessageProperty& record, PropertyRoo
   return property;
 }
 
+// Of several with one name the last counts, in the place of the first. To look for each name among all
+// others, as a few may, would keep this thread busy for long with the many properties of a forged message.
+void joinRepeatedNames(std::vector<vyrMessageProperty>* records) {
+  std::map<std::string, vyrMessageProperty*> places;
+  for (vyrMessageProperty& record : *records) {
+    PropertyRoom room;
+    const std::optional<Property> property = propertyOf(record, &room);
+    if (!property) continue;
+    const auto [place, isNew] = places.emplace(property->Name, &record);
+    if (isNew) continue;
+    *place->second = record;
+    record.type = noType;
+  }
+}
+
 void resetArea(PropertyArea* area) {
   if (area->Data == nullptr) return;
   static const bool verifies = numberFromEnvironment("ZVT_VERIFY_PROPERTIES", 0) > 0;
@@ -120,14 +139,19 @@ void resetArea(PropertyArea* area) {
   if (verifies) verifyProperties(area);
 }
 
-// 0, or the library's error code. A record that it does not fill is left without a type.
-int fetchRecords(const vyrMessage& message, std::vector<vyrMessageProperty>* records) try {
+// 0, or the library's error code. A record that it does not fill, or that is a field of the descriptor, is
+// left without a type.
+int fetchRecords(const vyrMessage& message, KXMD* descriptor, std::vector<vyrMessageProperty>* records) try {
   std::int32_t carried = 0;
   int error = 0;
   if (vyrRxGetMessageProperties(&message, &carried, nullptr, 0, &error) != VYR_SUCCESS) return error;
   records->assign(static_cast<std::size_t>(carried), {});
-  const int result = vyrRxGetMessageProperties(&message, &carried, records->data(), carried, &error);
-  return result == VYR_SUCCESS ? 0 : error;
+  if (vyrRxGetMessageProperties(&message, &carried, records->data(), carried, &error) != VYR_SUCCESS)
+    return error;
+  for (vyrMessageProperty& record : *records)
+    if (isPredefined(record.id) && cumSetPubOptions(record, descriptor)) record.type = noType;
+  if (records->size() > fewProperties) joinRepeatedNames(records);
+  return 0;
 } catch (const std::bad_alloc&) {
   return VYR_ERR_MEMORY;
 }
@@ -142,13 +166,15 @@ std::int32_t cumBuildReceivedProperties(cumTopic* topic, const vyrMessage& messa
   if (const auto code = zrfSetProperty(area, topicString, compCode, reason)) return code;
   if (topic->PropertyControl == MCPROP::compat) return 0;
 
-  if (const int error = fetchRecords(message, &topic->Records))
+  if (const int error = fetchRecords(message, descriptor, &topic->Records))
     return cumLibraryFailed(error, compCode, reason);
+  const auto set = topic->Records.size() > fewProperties
+                       ? zrfAddProperty
+                       : static_cast<decltype(&zrfAddProperty)>(zrfSetProperty);
   for (const vyrMessageProperty& record : topic->Records) {
-    if (isPredefined(record.id) && cumSetPubOptions(record, descriptor)) continue;
     PropertyRoom room;
     if (const std::optional<Property> property = propertyOf(record, &room))
-      if (const auto code = zrfSetProperty(area, *property, compCode, reason)) return code;
+      if (const auto code = set(area, *property, compCode, reason)) return code;
   }
   return 0;
 }

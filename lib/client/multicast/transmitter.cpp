@@ -16,6 +16,7 @@ namespace {
 
 constexpr std::size_t mostTopics = 4096;
 constexpr std::int32_t lingerMilli = 10;  // the library makes it 250 for a topic and 500 for the transmitter
+constexpr std::int64_t shortestLingerMilli = 250;
 constexpr std::int64_t longestStandstillMilli = 5000;
 constexpr unsigned pollMilli = 2;
 
@@ -135,6 +136,7 @@ std::int32_t openTopic(const cumTxRequest& request, std::int32_t* compCode, std:
   cumTxTopic& topic = transmitter->Closed.emplace_front();
   topic.Name = request.Topic;
   topic.PropertyControl = request.PropertyControl;
+  topic.HoldsBatches = request.app_controlled_batch != 0;
 
   vyrTxTopicParameters parameters;
   int error = 0;
@@ -187,26 +189,49 @@ void removePublisher(const cumTxPublisher* publisher) {
   topic.Publishers.remove_if([publisher](const cumTxPublisher& each) { return &each == publisher; });
 }
 
-std::int32_t pendingPackets(const cumTxTopic& topic) {
+struct Sending {
+  std::int32_t pending = 1;
+  std::uint64_t sent = 0;
+
+  bool operator==(const Sending&) const = default;
+};
+
+Sending sendingOf(const cumTxTopic& topic) {
   vyrTxTopicStatistics statistics{};
-  return vyrTxGetTopicStatistics(&topic.Library, &statistics, nullptr) == 0 ? statistics.pending_packets : 0;
+  if (vyrTxGetTopicStatistics(&topic.Library, &statistics, nullptr) != 0) return {};  // nobody knows
+  return {statistics.pending_packets, statistics.total_packets_sent};
 }
 
 // The library throws away what a closed topic has not sent soon after. Others open and close during the wait,
 // and one who joins this topic takes the duty over. False after a standstill.
 bool awaitSending(const cumTxTopic& topic, std::unique_lock<std::mutex>& hold) {
-  std::int32_t before = 0;
-  std::int64_t lastProgress = 0;
+  Sending before;
+  std::int64_t lastProgress = xcsQueryTime();
   while (topic.Publishers.size() == 1) {
-    const std::int32_t pending = pendingPackets(topic);
-    if (pending == 0) break;
-    if (std::exchange(before, pending) != pending) lastProgress = xcsQueryTime();
+    const Sending now = sendingOf(topic);
+    if (now.pending == 0) break;
+    if (std::exchange(before, now) != now) lastProgress = xcsQueryTime();
     if (xcsQueryTime() - lastProgress >= longestStandstillMilli) return false;
     hold.unlock();
     sleepMilliseconds(pollMilli);
     hold.lock();
   }
   return true;
+}
+
+// A batch that was held back leaves when the library has closed its topic. False when the time is too short.
+bool awaitHeldBatch(const cumTxTopic& topic) {
+  if (!topic.HoldsBatches) return true;
+  for (const std::int64_t end = xcsQueryTime() + shortestLingerMilli; sendingOf(topic).pending > 0;
+       sleepMilliseconds(pollMilli))
+    if (xcsQueryTime() > end) return false;
+  return true;
+}
+
+void warnOfUnsent(std::int32_t* compCode, std::int32_t* reason) {
+  if (*compCode != KXCC_OK) return;
+  *compCode = KXCC_WARNING;
+  *reason = KXRC_MULTICAST_SEND_ERROR;
 }
 
 }  // namespace
@@ -231,13 +256,11 @@ std::int32_t cumCloseTransmitter(cumTxPublisher** publisher, std::int32_t* compC
   const cumTxTopic& topic = *(*publisher)->Topic;
 
   std::unique_lock hold(libraryStartMutex);
-  if (!awaitSending(topic, hold) && *compCode == KXCC_OK) {
-    *compCode = KXCC_WARNING;
-    *reason = KXRC_MULTICAST_SEND_ERROR;
-  }
+  if (!awaitSending(topic, hold)) warnOfUnsent(compCode, reason);
   removePublisher(std::exchange(*publisher, nullptr));
   if (!topic.Publishers.empty()) return 0;
   const auto closed = closeTopic(topic, compCode, reason);
+  if (closed == 0 && !awaitHeldBatch(topic)) warnOfUnsent(compCode, reason);
   const auto stopped = stopIdleTransmitter(compCode, reason);
   return closed != 0 ? closed : stopped;
 }

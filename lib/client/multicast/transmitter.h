@@ -58,6 +58,7 @@ struct cumTxTopic {
   // Set before the first publisher has it.
   std::string Name;
   MCPROP PropertyControl = MCPROP::all;
+  bool HoldsBatches = false;  // until they are full
   vyrTxTopicHandle Library{};
 
   // Changed with libraryStartMutex and Mutex together, so either is enough to read it. The newest first.

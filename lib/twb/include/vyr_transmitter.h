@@ -258,7 +258,7 @@ typedef struct vyrTxTopicStatistics {
   int32_t naks_received;  // sequence numbers that were asked for
   int32_t repair_packets;
   int32_t history_packets;
-  int32_t pending_packets;
+  int32_t pending_packets;  // 0: all has left but a batch that waits for the application
   int32_t packet_rate;
   int32_t rate_kbps;
   int32_t batch_time_micro;

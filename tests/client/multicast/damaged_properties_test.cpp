@@ -1,4 +1,9 @@
 // Property blocks from a sender that cannot be trusted.
+#include <algorithm>
+#include <ctime>
+
+#include "lib/client/multicast/descriptor_properties.h"
+#include "lib/client/multicast/received_properties.h"
 #include "tests/client/multicast/site.h"
 #include "tests/twb/harness/samples.h"
 #include "tests/twb/harness/scripted_sender.h"
@@ -58,6 +63,68 @@ TEST_F(DamagedProperties, CostASubscriberNoLaterMessage) {
     send(soundBlock() + good, round % 2 == 0);
     for (const char* name : {"all", "some"}) ASSERT_EQ(subscriber(line("skip-to", name, good)), "done");
   }
+}
+
+// Gives the processor time that it takes.
+double rebuild(const std::vector<Property>& properties, kx::cumTopic& topic, KXMD& descriptor) {
+  const Bytes content = propertyBlock(properties) + "x";
+  vyrStreamInfo stream{};
+  stream.msg_properties_enabled = 1;
+  stream.topic_name = "sport";
+  vyrMessage message{};
+  message.data = &content.back();
+  message.length = 1;
+  message.header_length = static_cast<std::uint32_t>(content.size() - 1);
+  message.stream_info = &stream;
+
+  std::int32_t compCode = KXCC_OK, reason = KXRC_NONE;
+  const std::clock_t start = std::clock();
+  EXPECT_EQ(kx::cumBuildReceivedProperties(&topic, message, &descriptor, &compCode, &reason), 0);
+  return static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
+}
+
+TEST(ManyProperties, GiveWhatFewGive) {
+  // The second is no field, since it has another type, but a property. So is the third, which has its name.
+  std::vector<Property> properties{
+      {Kind::int32, "", u32(1), kx::carriedInt32, static_cast<std::uint16_t>(-1002)},
+      {Kind::bytes, "", "x", kx::carriedString, static_cast<std::uint16_t>(-1002)},
+      {Kind::bytes, "kx.KX_1002", "y", kx::carriedString},
+      {Kind::bytes, "colour", "red", kx::carriedString},
+      {Kind::int32, "last", u32(0), kx::carriedInt32},
+      {Kind::bytes, "colour", "blue", kx::carriedString}};
+  kx::cumTopic few, many;
+  KXMD ofFew = KXMD_DEFAULT, ofMany = KXMD_DEFAULT;
+  rebuild(properties, few, ofFew);
+  properties.insert(properties.end(), 200, properties.back());
+  rebuild(properties, many, ofMany);
+  EXPECT_EQ(ofFew.MsgType, 1);
+  EXPECT_EQ(ofMany.MsgType, 1);
+  EXPECT_EQ(propertyEntries(many.Properties), propertyEntries(few.Properties));
+}
+
+// Numbered names, of which the first comes again at the end.
+double rebuild(int count) {
+  std::vector<Property> properties;
+  for (int i = 0; i <= count; ++i)
+    properties.push_back({Kind::int32, "n" + std::to_string(i % count), u32(i), kx::carriedInt32});
+  kx::cumTopic topic;
+  KXMD descriptor = KXMD_DEFAULT;
+  const double seconds = rebuild(properties, topic, descriptor);
+
+  kx::Property first;
+  std::size_t position = 0;
+  const std::string_view entries = propertyEntries(topic.Properties);
+  EXPECT_TRUE(readProperty(kx::findPropertyEntry(entries, "n0"), &position, &first));
+  EXPECT_EQ(Bytes(first.Value), Bytes(reinterpret_cast<const char*>(&count), sizeof count));
+  int rebuilt = -1;  // but for the topic string
+  for (position = 0; readProperty(entries, &position, &first);) ++rebuilt;
+  EXPECT_EQ(rebuilt, count);
+  return seconds;
+}
+
+TEST(ManyProperties, TakeTimeInProportionToTheirNumber) {
+  const auto shortest = [](int count) { return std::min({rebuild(count), rebuild(count), rebuild(count)}); };
+  EXPECT_LT(shortest(24000), 18 * shortest(4000));  // with the square of their number it were 36 times
 }
 
 }  // namespace

@@ -60,6 +60,21 @@ TEST_F(Events, PacketsThatCannotBeRepairedAreCounted) {
   expectBothToHear("1 12", "Unrecoverable packet loss. 3");
 }
 
+TEST_F(Events, APublisherHearsThatNobodyAcknowledges) {
+  ASSERT_EQ(subscriber("consume s"), "done");
+  network.wire().setRule(harness::dropAll(harness::Type::ack));
+  Application publisher(
+      *this, 1, {"FeedbackMode=WAIT1\nNumAckers=1\nMaxAckRetries=2\nAckTimeout=50\nHistorySizePackets=5"});
+  ASSERT_EQ(publisher("listen"), "done");
+  ASSERT_EQ(publisher("open p sport/tennis"), "done");
+  ASSERT_EQ(publisher("publish p 0 50 size=1000"), "done");
+  const std::string handles = publisher("handles p");
+  EXPECT_EQ(publisher("event handler 13"), "handle " + handles.substr(0, handles.find(' ')) + " from " +
+                                               network[1].ipv4() +
+                                               ": Forced History trimming after max_ack_retries exceeded.");
+  EXPECT_EQ(subscriber("consumed 0 50 size=1000"), "done");
+}
+
 TEST_F(Events, AHandlerHearsWithoutAStartAndForEverySubscription) {
   ASSERT_EQ(subscriber("subscribe closed sport/+"), "done");
   ASSERT_EQ(subscriber("close closed"), "done");

@@ -67,8 +67,9 @@ TEST_F(Publisher, ASlowHeartbeatLengthensTheUsualTimeoutOnly) {
 }
 
 TEST_F(Publisher, TheCloseWaitsUntilAllHasLeft) {
-  for (const char* end : {"close p", "disconnect"}) {
-    Application publisher(*this, 1, {"LimitTransRate=STATIC\nTransRateLimitKbps=8000"}), subscriber(*this, 2);
+  for (const auto& [end, limit] : {std::pair("close p", "STATIC"), {"disconnect", "DYNAMIC"}}) {
+    Application publisher(*this, 1, {std::string("LimitTransRate=") + limit + "\nTransRateLimitKbps=8000"}),
+        subscriber(*this, 2);
     ASSERT_EQ(subscriber("subscribe s sport"), "done");
     ASSERT_EQ(publisher("open p sport"), "done");
     EXPECT_EQ(publisher("publish p 0 2000 size=1000"), "done");
@@ -76,6 +77,32 @@ TEST_F(Publisher, TheCloseWaitsUntilAllHasLeft) {
     publisher.kill();
     EXPECT_EQ(subscriber("receive s 0 2000 size=1000"), "done") << end;
   }
+}
+
+TEST_F(Publisher, TheCloseSendsABatchThatWasHeldBack) {
+  Application publisher(*this, 1, {"ApplControlledBatch=1"}), subscriber(*this, 2);
+  ASSERT_EQ(subscriber("subscribe s sport"), "done");
+  ASSERT_EQ(publisher("open p sport"), "done");
+  EXPECT_EQ(publisher("publish p 0 3 size=100"), "done");
+  EXPECT_EQ(publisher("close p"), "done");
+  EXPECT_EQ(subscriber("receive s 0 3 size=100"), "done");
+}
+
+TEST_F(Publisher, TheCloseWaitsForTheLastPacketHoweverLowTheRate) {
+  define([](auto& definition) { definition.heartbeatMilliseconds = 10000; });  // it is charged for, too
+  Application publisher(*this, 1, {"LimitTransRate=STATIC\nTransRateLimitKbps=16"}), subscriber(*this, 2);
+  for (const char* topic : {"p sport", "q sport/other"}) {
+    ASSERT_EQ(subscriber(line("subscribe", topic)), "done");
+    ASSERT_EQ(publisher(line("open", topic)), "done");
+  }
+  // The first 65,000 bytes are free. From then on a packet waits for more than half a second.
+  EXPECT_EQ(publisher("publish p 0 60 size=1100"), "done");
+  EXPECT_EQ(publisher("close p"), "done");
+  EXPECT_EQ(publisher("publish q 0 1 size=1100"), "done");  // the only one of its topic
+  EXPECT_EQ(publisher("close q"), "done");
+  publisher.kill();
+  EXPECT_EQ(subscriber("receive p 0 60 size=1100"), "done");
+  EXPECT_EQ(subscriber("receive q 0 1 size=1100"), "done");
 }
 
 TEST_F(Publisher, ACloseOrDisconnectThatHadToGiveUpSaysSo) {
@@ -91,6 +118,12 @@ TEST_F(Publisher, ACloseOrDisconnectThatHadToGiveUpSaysSo) {
   EXPECT_EQ(closing.answer(), "1, 2566");
   EXPECT_EQ(closing("handles p"), "-1 -1");
   EXPECT_TRUE(hasHandles(0));
+
+  // Eight packets are free. The ninth is held back until the close.
+  Application holding(*this, 1, {crawling.multicast + "\nApplControlledBatch=1"});
+  ASSERT_EQ(holding("open p sport"), "done");
+  EXPECT_EQ(holding("publish p 0 9 size=7500"), "done");
+  EXPECT_EQ(holding("close p"), "1, 2566");
 }
 
 TEST_F(Publisher, AfterARefusedCloseAPutFindsNoHandleAndStartsNoReconnection) {

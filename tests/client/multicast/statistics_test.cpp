@@ -71,7 +71,12 @@ class Statistics : public Site {
 };
 
 TEST_F(Statistics, BothKindsOfRunAddUpToThePutsAndEndWithTheClose) {
-  Application publisher(*this, 1), subscriber(*this, 2);
+  const TemporaryDirectory traces;
+  setenv("ZVT_TRACE", ("on,file=" + traces.file("publisher")).c_str(), 1);
+  Application publisher(*this, 1);
+  setenv("ZVT_TRACE", ("on,file=" + traces.file("subscriber")).c_str(), 1);
+  Application subscriber(*this, 2);
+  unsetenv("ZVT_TRACE");
   ASSERT_EQ(subscriber("subscribe s sport/golf"), "done");
   ASSERT_EQ(publisher("open p sport/golf"), "done");
   ASSERT_EQ(publisher("open clock sport/clock"), "done");
@@ -104,6 +109,11 @@ TEST_F(Statistics, BothKindsOfRunAddUpToThePutsAndEndWithTheClose) {
   const std::size_t atTheClose = runsOf("sport/golf").size() + runsOf("sport/golf", false).size();
   EXPECT_TRUE(awaitMore("sport/clock", 2));
   EXPECT_EQ(runsOf("sport/golf").size() + runsOf("sport/golf", false).size(), atTheClose);
+
+  EXPECT_NE(traces.read("publisher").find("total_messages_sent     : 100\n"), std::string::npos);
+  for (const char* shown :
+       {"total_messages_delivered      : 100\n", "stream_id <0A 4D 00 ", " VYR_NEW_SOURCE 10.77.0.2"})
+    EXPECT_NE(traces.read("subscriber").find(shown), std::string::npos) << shown;
 }
 
 TEST_F(Statistics, TheLastHandleOfAKeySetsTheIntervalAndOddOnesReportNothing) {

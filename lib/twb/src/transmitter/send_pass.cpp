@@ -109,10 +109,13 @@ void sendNewPacket(Pass& pass, PacketPtr owned) {
   pass.sentData = true;
   pass.failed = !send_single_packet(topic, pass.dataSockets,
                                     {PacketType::odata, packet.bytes(), packet.layout, &packet}, pass.events);
+  if (!pass.failed) {
+    ++topic.counters.packets;
+    topic.counters.bytes += packet.length;
+  }
+  topic.sender.firstUnsentMessage.store(packet.nextMessage, std::memory_order_release);
   if (pass.failed) return vyr_log(topic.logger(), says::odataNotSent, packet.sequence, topic.name);
 
-  ++topic.counters.packets;
-  topic.counters.bytes += packet.length;
   const bool checkpointDue = topic.reliability == VYR_RELIABLE_FAILOVER_BU_RPLY &&
                              packet.sequence.value % packetsBetweenCheckpoints == 0;
   if (checkpointDue && set_topic_option(topic)) sendSpm(pass);

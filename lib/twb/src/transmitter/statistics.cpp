@@ -42,12 +42,18 @@ void fillCounts(const vyrTxTopic& topic, vyrTxTopicStatistics& report) {
   report.rate_kbps = topic.counters.rateKbps;
 }
 
+// What is accepted and has not left counts as a packet at least.
+std::int32_t pendingPackets(const vyrTxTopic& topic) {
+  const std::int32_t queued = topic.pending.size;
+  return queued > 0 || topic.allHasLeft() ? queued : 1;
+}
+
 void fillWindow(vyrTxTopic& topic, vyrTxTopicStatistics& report) {
   report.msg_sqn = topic.packer.nextMessage;
   report.spm_sqn = word(topic.sender.spmSequence);
   report.spm_size = topic.sender.spmLength;
   report.late_join_mark = word(topic.firstSequence);
-  report.pending_packets = topic.pending.size;
+  report.pending_packets = pendingPackets(topic);
   report.batch_time_micro = static_cast<std::int32_t>(topic.packer.batchTime * 1e6);
   report.last_ack_sqn = lastAcknowledged(topic);
   const std::scoped_lock hold(topic.history.lock, topic.acks.lock);

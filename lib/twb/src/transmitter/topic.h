@@ -49,6 +49,9 @@ struct Sender {
   std::atomic<bool> fireOutWaits{false};  // for that lock; submitters let it go first
 
   std::uint64_t nextMessage = 1;  // behind the lead
+  // Behind the last packet that was sent, or could not be. The lead rises before a packet waits for its
+  // tokens.
+  std::atomic<std::uint64_t> firstUnsentMessage{1};
   std::vector<Checkpoint> checkpoints;
   std::vector<std::uint8_t> spm;
   std::atomic<std::uint32_t> spmSequence{0};
@@ -139,6 +142,12 @@ struct vyrTxTopic : std::enable_shared_from_this<vyrTxTopic> {
   }
   // A batch that is not full stays open, unless the topic is closing.
   bool holdsBatches() const { return limits.applicationBatches && accepting; }
+  // Neither a packet that is open, unless the application wants it so, nor one on its way to the socket.
+  bool allHasLeft() const {
+    const int held = holdsBatches() ? packer.openMessages.load() : 0;
+    const std::uint64_t accepted = packer.nextMessage;
+    return sender.firstUnsentMessage + static_cast<std::uint64_t>(held) >= accepted;
+  }
   bool sendsDirectly() const {
     return given().use_direct_send != 0 && !limits.applicationBatches && history.state == SendState::sending;
   }
