@@ -1,6 +1,7 @@
 #include "lib/client/config/stanza_search.h"
 
 #include <kxclient/kxi.h>
+#include <sys/auxv.h>
 
 #include <cerrno>
 #include <cstring>
@@ -36,7 +37,10 @@ std::optional<std::string> fileOfVariable() {
   return path;
 }
 
+// The file can name exits. Whoever starts a program that runs with the rights of another user chooses its
+// directory, and must not choose its code.
 std::optional<std::string> fileInWorkingDirectory() {
+  if (getauxval(AT_SECURE) != 0) return std::nullopt;
   return fileNameOfClients;
 }
 

@@ -1,5 +1,8 @@
+#include <sys/auxv.h>
+#include <sys/prctl.h>
 #include <sys/stat.h>
 
+#include <cstdlib>
 #include <cstring>
 #include <random>
 #include <thread>
@@ -152,6 +155,29 @@ TEST_F(ClientConfiguration, TheFirstFileThatCanBeReadCounts) {
   EXPECT_EQ(2, portionRead());
   directory_.write("work/kxclient.ini", "OTHER:\n");
   EXPECT_EQ(100, portionRead()) << "a file without the stanza ends the search";
+}
+
+// Runs again as a program of another user, which anybody may start where he likes.
+TEST_F(ClientConfiguration, TheWorkingDirectoryDoesNotCountWithTheRightsOfAnotherUser) {
+  constexpr const char* mark = "KX_TEST_RUNS_AGAIN";
+  if (getenv(mark) != nullptr) {
+    if (getauxval(AT_SECURE) == 0) GTEST_SKIP() << "programs run with their caller's rights here";
+    // Else the sanitizer could not look for leaks.
+    ASSERT_EQ(0, setreuid(geteuid(), geteuid()));
+    prctl(PR_SET_DUMPABLE, 1);
+    directory_.write("work/kxclient.ini", "CHANNELS:\nMaxChannels=2\n");
+    ASSERT_EQ(0, readClient());
+    EXPECT_EQ(100, work_.Configuration.MaxChannels);
+    return;
+  }
+  const std::string program = directory_.file("program");
+  std::filesystem::copy_file("/proc/self/exe", program);
+  constexpr uid_t otherUser = 65534;
+  if (chown(program.c_str(), otherUser, otherUser) != 0) GTEST_SKIP() << "only root can give files away";
+  ASSERT_EQ(0, chmod(program.c_str(), 04755));
+  setenv(mark, "", 1);
+  const std::string test = testing::UnitTest::GetInstance()->current_test_info()->name();
+  EXPECT_EQ(0, std::system((program + " --gtest_filter=*." + test).c_str()));
 }
 
 TEST_F(ClientConfiguration, AFileThatCannotBeReadIsReported) {
