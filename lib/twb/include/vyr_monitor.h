@@ -1,8 +1,9 @@
 /* The ten hooks that a monitor plug-in must export.
  *
- * One hook runs at a time. Each gets the context that vyr_monitor_on_load set. Configurations and parameters
- * are copies, valid during the call; a plug-in that writes its own on_event and event_user into one becomes a
- * second listener. */
+ * One hook runs at a time. It may call any operation, but none of the transmitter's while a load-balanced
+ * topic may get a destination. Each gets the context that vyr_monitor_on_load set.
+ * Configurations and parameters are copies, valid during the call; a plug-in that writes its own on_event and
+ * event_user into one becomes a second listener. */
 #ifndef VYR_MONITOR_H
 #define VYR_MONITOR_H
 

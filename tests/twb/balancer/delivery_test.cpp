@@ -1,9 +1,15 @@
 // Load-balanced topics with real receivers, some of which fail.
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <future>
 #include <list>
+#include <thread>
 
 #include "lib/twb/src/transmitter/statistics.h"
+#include "tests/temporary_directory.h"
 #include "tests/twb/balancer/rig.h"
 #include "tests/twb/captured_log.h"
 
@@ -39,6 +45,37 @@ class Balancing : public Rig {
 
   std::list<Worker> team;
 };
+
+// By the type of the partition.
+class Adding : public Balancing, public testing::WithParamInterface<std::int32_t> {};
+INSTANTIATE_TEST_SUITE_P(Partition, Adding, testing::Values(VYR_LB_PART_LOADBALANCED, VYR_LB_PART_BROADCAST));
+
+// A monitor plug-in that writes into a full pipe holds an addition up at its end.
+TEST_P(Adding, LosesNothingOnceADestinationIsTold) {
+  const TemporaryDirectory directory;
+  const std::string pipe = directory.file("calls"), config = "EXTERNALMONITORCONFIG=" + pipe;
+  ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+  const int reader = open(pipe.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);
+  Transmitter watched(nullptr, Mbu,
+                      {"EXTERNALMONITORLIBRARY=" KX_BUILD_DIRECTORY "/recording_monitor.so", config.c_str()});
+  Balanced topic(watched, {{partition(1, Window, GetParam())}});
+  const Worker& worker = team.emplace_back(workers, 6000);
+
+  while (write(reader, "", 1) == 1) continue;
+  auto adding = std::async(std::launch::async, [&] { return topic.tryToAdd(destinationAt(worker.port)); });
+  EXPECT_TRUE(topic.events.waitFor(VYR_MBU_DEST_ACTIVE));
+  topic.submitUpTo(10);
+  EXPECT_EQ(adding.wait_for(0s), std::future_status::timeout);
+  std::jthread drain([&](std::stop_token stop) {
+    for (char bytes[4096]; !stop.stop_requested();)
+      if (read(reader, bytes, sizeof bytes) < 0) std::this_thread::sleep_for(1ms);
+  });
+  EXPECT_EQ(adding.get(), 0);
+  EXPECT_TRUE(eventually([&] { return worker.got() == range(1, 10); }));
+  watched.stop();
+  drain = {};
+  close(reader);
+}
 
 // By the size of the history.
 class Sharing : public Balancing, public testing::WithParamInterface<std::int32_t> {};

@@ -145,6 +145,10 @@ class Outlet {
   Transmitter& transmitter_;
 };
 
+// For a receiver that may miss thousands of packets at once. Asked for every 30 ms, they would swamp a busy
+// machine.
+inline const Keys SeldomAsksAgain{"NACKTIMEOUTNCF=500", "NACKTIMEOUTDATA=1000"};
+
 // It asks for repairs again soon and often, and has joined the road's group.
 class Receiver {
  public:

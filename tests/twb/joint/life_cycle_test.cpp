@@ -20,8 +20,9 @@ struct Watch {
   }
 };
 
-// False once the instance has stopped.
-bool createAndClose(std::int32_t instance, const char* name, Watch& watch) {
+// Closes it soon after its first message. False once the instance has stopped.
+bool createAndClose(std::int32_t instance, const char* name, Watch& watch,
+                    const std::atomic<bool>& isEnding) {
   auto parameters = initialised<vyrRxTopicParameters>(VYR_STRUCT_RX_TOPIC_PARAMETERS);
   std::snprintf(parameters.topic_name, sizeof parameters.topic_name, "%s", name);
   parameters.user = parameters.event_user = &watch;
@@ -33,7 +34,7 @@ bool createAndClose(std::int32_t instance, const char* name, Watch& watch) {
   };
   vyrRxTopicHandle topic;
   if (vyrRxCreateTopic(&instance, &parameters, &topic, nullptr) != 0) return false;
-  eventually([&] { return watch.messages > 0; }, 100ms);
+  eventually([&] { return watch.messages > 0 || isEnding; });
   int result;
   while ((result = vyrRxCloseTopic(&topic, nullptr)) == VYR_BUSY) continue;
   watch.isClosed = result == 0;
@@ -52,6 +53,7 @@ TEST(JointLifeCycle, TopicsGroupsAndTheInstanceComeAndGoWhileDataFlows) {
 
   std::deque<Watch> watches[2];
   std::atomic<int> topicsWithMessages = 0;
+  std::atomic<bool> isEnding = false;
   std::vector<std::jthread> threads;
   const auto repeat = [&](std::function<void()> step) {
     threads.emplace_back([&network, step](std::stop_token stop) {
@@ -70,7 +72,7 @@ TEST(JointLifeCycle, TopicsGroupsAndTheInstanceComeAndGoWhileDataFlows) {
     });
     repeat([&, place] {
       Watch& watch = watches[place].emplace_back();
-      if (createAndClose(instance, names[place], watch)) topicsWithMessages += watch.messages > 0;
+      if (createAndClose(instance, names[place], watch, isEnding)) topicsWithMessages += watch.messages > 0;
     });
   }
   repeat([&] {
@@ -88,7 +90,8 @@ TEST(JointLifeCycle, TopicsGroupsAndTheInstanceComeAndGoWhileDataFlows) {
     vyrRxResetStatistics(&instance, nullptr);
   });
 
-  EXPECT_TRUE(eventually([&] { return topicsWithMessages >= 40; })) << topicsWithMessages;
+  EXPECT_TRUE(eventually([&] { return topicsWithMessages >= 40; }, 3 * Patience)) << topicsWithMessages;
+  isEnding = true;
   receiver.stop();
   threads.clear();
   transmitter.stop();

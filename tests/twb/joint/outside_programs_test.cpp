@@ -72,9 +72,10 @@ TEST_P(Libpgm, GetsItsLostPacketsRepaired) {
 std::string asTcpdumpReads(const Frame& frame) {
   const TemporaryDirectory directory;
   writeCapture({frame}, directory.file("capture"));
-  // Where it is not the machine's root it would fail to change its user, unless it is nobody at all.
-  Process tcpdump({"sh", "-c", "exec unshare -U tcpdump -n -v -t -T pgm -r - <\"$0\" 2>/dev/null",
-                   directory.file("capture")});
+  // Where it is not the machine's root it fails to change its user, unless it is nobody at all.
+  const std::string read = "tcpdump -n -v -t -T pgm -r - <\"$0\"";
+  Process tcpdump(
+      {"sh", "-c", "exec 2>/dev/null; " + read + " || unshare -U " + read, directory.file("capture")});
   std::string text;
   while (const std::optional<std::string> line = tcpdump.readLine()) text += *line;
   EXPECT_EQ(tcpdump.wait(), 0);

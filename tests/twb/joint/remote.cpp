@@ -14,7 +14,7 @@ std::size_t digestOf(const Series& series) {
 }
 
 const Role receiverRole("receiver", [](const Arguments& arguments) {
-  Receiver receiver(nullptr, roadNamed(arguments.at(0)), {},
+  Receiver receiver(nullptr, roadNamed(arguments.at(0)), SeldomAsksAgain,
                     [&](vyrRConfig& config) { config.SocketBufferSizeKBytes = std::stoi(arguments.at(1)); });
   const Inbox inbox(receiver);
   say("ready");

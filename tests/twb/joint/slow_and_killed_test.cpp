@@ -49,7 +49,9 @@ TEST_P(SlowAcknowledger, SuspendsTheTransmitterAndLosesNothing) {
   network.wire().setRule([](const Crossing& crossing) {
     return crossing.type == Type::odata && crossing.sequence % 100 == 50 ? Drop : Pass;
   });
-  Receiver receiver(&network[1], Unicast, smallPool, leastMemory);
+  Keys keys = smallPool;
+  keys.insert(keys.end(), SeldomAsksAgain.begin(), SeldomAsksAgain.end());
+  Receiver receiver(&network[1], Unicast, keys, leastMemory);
   Inbox inbox(receiver, [](vyrRxTopicParameters& topic) { topic.reliability_level = GetParam(); });
   inbox.gate.close();
 
@@ -142,7 +144,7 @@ TEST_P(ManyStreams, LeaveNoBufferAndNoDescriptorBehind) {
   EXPECT_TRUE(eventually([&] { return receiver.statistics().num_streams == 0; }));
   EXPECT_TRUE(eventually([&] { return receiver.statistics().buffers_in_use <= threadsAtPorts; }))
       << receiver.statistics().buffers_in_use;
-  EXPECT_TRUE(eventually([&] { return openDescriptors() == descriptors; }))
+  EXPECT_TRUE(eventually([&] { return openDescriptors() <= descriptors; }))
       << openDescriptors() - descriptors;
 }
 

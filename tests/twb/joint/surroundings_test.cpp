@@ -2,7 +2,9 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <cstring>
 #include <ctime>
+#include <thread>
 
 #include "platform/groupclock/group_clock_service.h"
 #include "platform/sockets/platform_libraries.h"
@@ -85,6 +87,45 @@ TEST(JointPlugIn, HearsOfBothSidesInOrder) {
             "vyrTxStop transmitter\n"
             "vyrRxStop receiver\n"
             "destroy\n");
+}
+
+TEST(JointPlugIn, MayCallOperationsWhileOthersCreateAndClose) {
+  Network network(1);
+  const TemporaryDirectory directory;
+  const std::string config = "EXTERNALMONITORCONFIG=" + directory.file("calls");
+  const Keys keys{"EXTERNALMONITORLIBRARY=" KX_BUILD_DIRECTORY "/recording_monitor.so", config.c_str()};
+  Transmitter transmitter(&network[0], Multicast, keys);
+  Outlet outlet(transmitter);
+
+  // The hook goes on until the other thread has got as far as a hook of its own, which has to wait.
+  struct Hook {
+    const vyrTxTopicHandle& topic;
+    std::atomic<bool> runs{false}, otherBegins{false};
+    int results = 0;
+  } hook{outlet.handle};
+  const auto askFromHook = [](const vyrEvent* event, void* user) {
+    if (event->type != 0) return;
+    auto& self = *static_cast<Hook*>(user);
+    self.runs = true;
+    eventually([&] { return self.otherBegins.load(); });
+    for (int calls = 0; calls < 50; ++calls) {
+      auto parameters = initialised<vyrLatencyMonParams>(VYR_STRUCT_LATENCY_MON_PARAMS);
+      self.results |= vyrTxGetLatencyMonitoringParams(&self.topic, &parameters, nullptr);
+      std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    }
+  };
+  const std::jthread other([&] {
+    eventually([&] { return hook.runs.load(); });
+    hook.otherBegins = true;
+    const Outlet another(transmitter);
+  });
+  const Outlet callingBack(transmitter, [&](vyrTxTopicParameters& parameters) {
+    std::strcpy(parameters.topic_name, "calls back");
+    parameters.on_event = askFromHook;
+    parameters.event_user = &hook;
+  });
+  EXPECT_TRUE(hook.runs);
+  EXPECT_EQ(hook.results, 0);
 }
 
 TEST(JointPlugIn, ThatLacksAHookFailsTheCreation) {

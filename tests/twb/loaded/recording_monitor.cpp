@@ -50,6 +50,11 @@ void vyr_monitor_on_vyrRxStop(const vyrMonitorSubject*, void* word, void* contex
 
 void vyr_monitor_on_vyrTxCreateTopic(const vyrMonitorSubject*, vyrTxTopicParameters* parameters,
                                      const vyrMonitorSubject*, void* context) {
+  // A test may let its event handler call operations from here.
+  if (parameters->topic_name == std::string("calls back")) {
+    const vyrEvent event{};
+    parameters->on_event(&event, parameters->event_user);
+  }
   parameters->event_user = outletWord;
   record(context, "vyrTxCreateTopic", parameters->topic_name);
 }

@@ -234,6 +234,36 @@ TEST(Datagrams, AFailedSendNamesItsDestination) {
             "SockMgm(vyrSendPacket):  sendto (i=0, dst=10.77.0.9|7) failed with error 90 (EMSGSIZE)");
 }
 
+TEST(Datagrams, WaitUntilTheSocketHasRoomForThem) {
+  harness::Network network(2);
+  constexpr int Count = 60;
+  End to(network[1], onDataPort(VYR_IPver_IPv4, false));
+  End from(network[0], SendSocketSettings{.ipVersion = VYR_IPver_IPv4, .bufferSize = 8192});
+  // What is for an address without a known neighbour stays in the socket.
+  const auto neighbour = [&](const char* change) {
+    network[0].run([&] {
+      harness::outputOf({"ip", "neighbour", change, network[1].ipv4(), "lladdr", "02:00:00:00:00:02", "dev",
+                         harness::HostInterface});
+    });
+  };
+  network[0].run([] {  // and is not given up
+    harness::writeSetting("/proc/sys/net/ipv4/neigh/eth0/mcast_solicit", "1000");
+  });
+  network[1].run([] { harness::outputOf({"ip", "link", "set", harness::HostInterface, "arp", "off"}); });
+  neighbour("delete");
+
+  std::atomic<int> sent{0};
+  auto sending = std::async(std::launch::async, [&] {
+    for (; sent < Count; ++sent) from.send(network[1].ipv4(), std::string(1000, static_cast<char>(sent)));
+  });
+  EXPECT_TRUE(harness::eventually([&] { return sent > 0; }));
+  std::this_thread::sleep_for(std::chrono::milliseconds(200));
+  EXPECT_LT(sent, Count);
+  neighbour("replace");
+  for (int i = 0; i < Count; ++i) EXPECT_EQ(to.receive(), std::string(1000, static_cast<char>(i)));
+  sending.get();
+}
+
 TEST(Datagrams, AWaitingReceiveEndsWhenItsOwnerStops) {
   harness::Network network(1);
   for (const std::int32_t pollMicro : {-1, 50, spinWithoutEnd}) {
@@ -268,6 +298,22 @@ TEST(Datagrams, OneReceiveServesSeveralSockets) {
   EXPECT_EQ(receive(afterPatience()), 4);
   EXPECT_EQ(receivedOn, &second.socket);
   EXPECT_EQ(first.source.port(), first.socket.port);
+}
+
+TEST(Datagrams, AFloodedSocketLeavesTheOthersTheirTurn) {
+  harness::Network network(1);
+  End flooded(network[0], RecvSocketSettings{}), quiet(network[0], RecvSocketSettings{});
+  for (int i = 0; i < 100; ++i) quiet.send("127.0.0.1", "flood", flooded.socket.port);
+  flooded.send("127.0.0.1", "word", quiet.socket.port);
+  const std::array sockets{&flooded.socket, &quiet.socket};
+  const VyrSocket* receivedOn = nullptr;
+  for (int i = 0; i < 50 && receivedOn != &quiet.socket; ++i) {
+    char bytes[10];
+    VyrSocket* socket = nullptr;
+    vyrRecvPacketMS(sockets, quiet.source, bytes, sizeof bytes, afterPatience(), quiet.error, &socket);
+    receivedOn = socket;
+  }
+  EXPECT_EQ(receivedOn, &quiet.socket);
 }
 
 // ---- Interfaces and addresses ----

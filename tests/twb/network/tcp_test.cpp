@@ -59,6 +59,7 @@ class Endpoint {
     tcp_request_connection(socket, {.host = host,
                                     .port = listeningPort,
                                     .interface = interface_,
+                                    .pause = retry,
                                     .retry = retry,
                                     .notify = notify,
                                     .wanted = [this] { return wanted.load(); },

@@ -321,6 +321,31 @@ TEST_F(Operations, AStreamOfATopicThatIsBeingClosedComesToAnotherThatWantsIt) {
   EXPECT_EQ(other.messages(1), Texts{"next"});
 }
 
+TEST_F(Operations, AStreamWhoseTopicIsClosedAsItBeginsComesToAnotherThatWantsIt) {
+  start();
+  Inbox& other =
+      subscribe("", [](Topic& topic) { topic.accept_stream = [](vyrStreamOffer*, void*) { return 1; }; });
+  // The newest topic is asked first. It accepts when its close is under way.
+  struct Closing {
+    std::atomic<rx::vyrRxTopic*> topic{nullptr};
+    std::atomic<bool> asked{false};
+  } state;
+  Inbox& closing = subscribe("", [&](Topic& topic) {
+    topic.accept_user = &state;
+    topic.accept_stream = [](vyrStreamOffer*, void* user) {
+      auto& self = *static_cast<Closing*>(user);
+      self.asked = true;
+      return eventually([&] { return self.topic.load()->closing.load(); }) ? 1 : 0;
+    };
+  });
+  state.topic = rx::findTopic(*rx::findRunningInstance(instance), closing.handle.topic).get();
+  ScriptedSender from = sender("t");
+  from.send(from.batch({"the only one"}));
+  ASSERT_TRUE(eventually([&] { return state.asked.load(); }));
+  close(closing);
+  EXPECT_EQ(other.messages(1), Texts{"the only one"});
+}
+
 TEST_F(Operations, CallbackThatCallsOperationsDuringTheStopDoesNotMakeItFail) {
   start();
   struct Caller {
@@ -392,6 +417,23 @@ TEST_F(Operations, OneThreadAloneReceivesAndDelivers) {
 
 // ---- From inside ----
 
+TEST_F(Operations, ThreadsThatWakeForADeliveryWhichAnotherHasTakenWaitOn) {
+  start({"NUMEXTHREADS=4"});
+  Inbox& inbox = subscribe("t");
+  auto& ready = rx::findInstance(instance)->ready;
+  for (int times = 0; times < 50000; ++times) {
+    {
+      const std::lock_guard hold(ready.lock);
+      ready.deliveryPending = true;
+    }
+    ready.changed.notify_all();
+    ready.deliveryPending = false;
+  }
+  ScriptedSender from = sender("t");
+  from.send(from.batch({"they are still there"}));
+  EXPECT_EQ(inbox.messages(1).size(), 1u);
+}
+
 TEST_F(Operations, SuspendedInstanceKeepsItsPacketsUntilItGoesOn) {
   config.suspend_on_startup = 1;
   start();
@@ -406,6 +448,7 @@ TEST_F(Operations, SuspendedInstanceKeepsItsPacketsUntilItGoesOn) {
 
 TEST_F(Operations, MapAddsItsPortAndGroupAndAClosedPortIsRemoved) {
   const Endpoint mapped{"239.4.5.6", 6000};
+  const DatagramSocket program(network[1], Carrier::udp, {network[1].ipv4(), 6002});
   for (const int policy : {VYR_PORT_THREAD_SHARED, VYR_PORT_THREAD_DEDICATED}) {
     start();
     Inbox& inbox = subscribe("t");
@@ -413,13 +456,18 @@ TEST_F(Operations, MapAddsItsPortAndGroupAndAClosedPortIsRemoved) {
     const rx::TopicRef topic = rx::findTopic(*inside, inbox.handle.topic);
     rx::PortEntry port = rx::copyPortEntry(rx::defaultPort());
     port.port.port_thread_policy = policy;
-    topic->mapEntries = {{mapped.address, mapped.port, mapped.port, port}, {"239.7.7.7", 6001, 6001, {}}};
+    rx::PortEntry taken = port;
+    taken.port.type = VYR_PORT_TYPE_UNICAST;
+    topic->mapEntries = {{mapped.address, mapped.port, mapped.port, port},
+                         {"239.7.7.7", 6001, 6001, {}},
+                         {network[1].ipv4(), 6002, 6002, taken}};
     kx::twb::ApiHold api = kx::twb::vyr_rx_api_lock();
     ASSERT_EQ(rx::applyTopicMap(*inside, *topic), 0);
     api.unlock();
     rx::RxTopicInfo info;
     ASSERT_EQ(rx::get_rx_topic_info(info, instance * 4096), 0);
-    EXPECT_EQ(info.entries.size(), 1u);  // the other names a port that is not open
+    EXPECT_EQ(info.entries.size(), 1u);  // the others name a port that is not open, and one that is taken
+    EXPECT_EQ(inside->config.ports.size(), 1u);
 
     ScriptedSender from = sender("t", mapped);
     from.send(from.batch({"mapped"}));

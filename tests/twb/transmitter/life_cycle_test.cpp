@@ -78,22 +78,40 @@ TEST(Closing, BeforeTheConnectionIsMadeDoesNotBeginTheStreamWithItsEnd) {
   vyrTConfig config = defaultConfig();
   config.Protocol = VYR_TCP;
   Transmitter transmitter(network[0], config);
-  vyrTxTopicParameters parameters = topicTo(where);
-  parameters.is_late_join = 1;
-  parameters.heartbeat_interval_milli = 0;
-  Topic topic = transmitter.topic(parameters);
-  topic.sendPackets(1);
-  ASSERT_EQ(topic.close(60000), 0);
-  ASSERT_TRUE(eventually([&] { return topic.statistics().spm_sqn >= 2; }));
+  for (const bool isMbu : {false, true}) {
+    vyrTxTopicParameters parameters = topicTo(isMbu ? Endpoint{} : where);
+    parameters.is_late_join = 1;
+    parameters.heartbeat_interval_milli = 0;
+    Topic topic = transmitter.topic(parameters);
+    if (isMbu) topic.addDestination(destinationAt(where));
+    topic.sendPackets(1);
+    ASSERT_EQ(topic.close(60000), 0);
+    ASSERT_TRUE(eventually([&] { return topic.statistics().spm_sqn >= 2; }));
 
-  ScriptedPeer peer(network[1], Carrier::tcp, where);
-  const Packet first = peer.next(Type::spm).value();
-  EXPECT_FALSE(first.has(OptionType::fin));
-  EXPECT_EQ(first.lead, 1u);
-  peer.send(peer.nak({1}));
-  EXPECT_EQ(peer.messages(1).size(), 1u);
-  peer.send(peer.response(Handshake::accepted, 2));
-  EXPECT_EQ(peer.next([](const Packet& packet) { return packet.has(OptionType::fin); }).value().lead, 1u);
+    ScriptedPeer peer(network[1], Carrier::tcp, where);
+    const Packet first = peer.next(Type::spm).value();
+    EXPECT_FALSE(first.has(OptionType::fin)) << isMbu;
+    EXPECT_EQ(first.lead, 1u);
+    peer.send(peer.nak({1}));
+    EXPECT_EQ(peer.messages(1).size(), 1u);
+    if (!isMbu) peer.send(peer.response(Handshake::accepted, 2));
+    const auto isLast = [](const Packet& packet) { return packet.has(OptionType::fin); };
+    const auto heard = std::ranges::find_if(peer.heard(), isLast);
+    EXPECT_EQ(heard != peer.heard().end() ? heard->lead : peer.next(isLast).value().lead, 1u);
+  }
+}
+
+TEST(Destinations, ThatHangUpAtOnceAreAskedAgainWithPausesOnly) {
+  const BridgedNetwork network(2);
+  const Endpoint where{network[1].ipv4(), 5000};
+  vyrTConfig config = defaultConfig();
+  config.Protocol = VYR_TCP;
+  Transmitter transmitter(network[0], config);
+  Listener listener(network[1], where);
+  transmitter.topic(topicTo(where));
+  const auto start = Clock::now();
+  for (int connections = 0; connections < 6; ++connections) ASSERT_TRUE(listener.accept());
+  EXPECT_GE(Clock::now() - start, 500ms);
 }
 
 TEST(Closing, EndsTheWaitForRoomWhichOthersNeedNotShare) {

@@ -110,6 +110,34 @@ TEST(Repair, OfAnMbuTopicGoesToWhoAskedOrToAll) {
   }
 }
 
+TEST(Repair, SlowsNewDataDownWhileItIsAskedFor) {
+  const BridgedNetwork network(2);
+  ScriptedPeer peer(network[1], Carrier::udp, {Group, 5000});
+  vyrTConfig config = smallConfig();
+  config.LimitTransRate = VYR_RATE_DYNAMIC;
+  config.TransRateLimitKbps = 80000;
+  Transmitter transmitter(
+      network[0], config,
+      {SmallPendingQueue, "ADAPTIVEPACKETRATE=tx_smooth", "MINBATCHINGMICRO=1000", "MAXBATCHINGMICRO=50000"});
+  Topic topic = transmitter.topic(topicTo({Group, 5000}));
+  const auto rate = [&] { return transmitter.statistics().token_bucket_rate; };
+  const auto batchTime = [&] { return topic.statistics().batch_time_micro; };
+  topic.sendPackets(2);
+  ASSERT_TRUE(peer.next(Type::odata, 2));
+  EXPECT_EQ(rate(), 80000);
+  ASSERT_TRUE(eventually([&] { return batchTime() < 46000; }));
+
+  const Packet nak = peer.nak({1});
+  EXPECT_TRUE(eventually([&] {
+    for (int i = 0; i < 20; ++i) peer.send(nak);
+    return rate() == 800 && batchTime() > 49000;
+  })) << rate()
+      << " " << batchTime();
+  EXPECT_TRUE(eventually([&] { return rate() >= 80000 && batchTime() < 46000; }));
+  topic.sendPackets(100);
+  EXPECT_EQ(receive(peer, 102).size(), 102u);
+}
+
 TEST(Repair, RaisesAndEndsTheAlertOfTheInstance) {
   const BridgedNetwork network(2);
   ScriptedPeer peer(network[1], Carrier::udp, {Group, 5000});
@@ -151,6 +179,28 @@ TEST(History, OfAnIdleTopicComesDownToItsLimits) {
     EXPECT_EQ(topics[i].statistics().history_packets, cases[i].staying);
     EXPECT_EQ(topics[i].statistics().txw_trail, 1201 - cases[i].staying);
   }
+}
+
+TEST(History, OfAFailoverTopicTellsItsOldestMessage) {
+  const BridgedNetwork network(2);
+  ScriptedPeer peer(network[1], Carrier::udp, {Group, 5000});
+  Transmitter transmitter(network[0], smallConfig(), {SmallPendingQueue});
+  vyrTxTopicParameters parameters = topicTo({Group, 5000});
+  parameters.reliability = VYR_RELIABLE_FAILOVER_PRIM;
+  parameters.history_size_packets = 30;
+  parameters.history_cleaning_policy = VYR_HISTORY_MAXIMAL_LIMIT;
+  Topic topic = transmitter.topic(parameters);
+  ASSERT_EQ(topic.submit(Bytes(1000, 'm')), 0);  // so that packets and messages have different numbers
+  topic.submitPackets(200);
+  ASSERT_TRUE(eventually([&] { return topic.statistics().pending_packets == 0; }));
+  const auto lead = static_cast<std::uint32_t>(topic.statistics().txw_lead);
+  ASSERT_GT(lead, 201u);
+  const auto news = peer.next([&](const Packet& packet) {
+    return packet.type == Type::spm && packet.lead == lead && packet.trail == lead - 29;
+  });
+  ASSERT_TRUE(news);
+  EXPECT_EQ(messageInfoOf(*news).oldest, 201u - 29);
+  EXPECT_EQ(messageInfoOf(*news).first, 202u);
 }
 
 TEST(History, StaysWithinTheMemoryOfTheInstance) {

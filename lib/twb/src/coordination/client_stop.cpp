@@ -15,10 +15,9 @@ namespace says = client_messages;
 // ---- The node. With the instance lock ----
 
 void takeLeave(twbCMNode& node) {
-  constexpr std::int32_t lastPositionsMilli = 1000;
   twbCMClientInstance& client = node.client;
   twbcm_cli_queue_positions(node, false);
-  awaitDurableRemovals(node, lastPositionsMilli);
+  awaitDurableRemovals(node, periods.lastRemovalsMilli);
   if (node.state == State::connected)
     twbcm_cli_send_message(client, {.type = TWBCM_MSG_DISCONNECT_NODE, .node = &node});
 

@@ -41,6 +41,7 @@ inline constexpr std::int32_t withoutTimeLimit = 0x7FFFFFFF;
 struct Periods {
   std::atomic<std::int32_t> connectTimeoutMilli{5000};  // also of a map's removal and of a map update
   std::atomic<std::int32_t> idleMonitoringMilli{6000};  // before the first run, and while there is no work
+  std::atomic<std::int32_t> lastRemovalsMilli{1000};    // for which a stop waits until they are answered
 };
 inline constinit Periods periods;
 

@@ -22,6 +22,11 @@ void timeOut(twbCMClientInstance& client, twbCMRequest& request, std::uint64_t n
   vyr_log(node.logger, says::requestTimedOut, now, request.timeout, request.msg_type, request.msg_sqn,
           request.topic_id, request.num_sends, client.id(), node.id());
   if (request.msg_type == TWBCM_MSG_CONNECT_NODE) return nodeConnectTimedOut(node, request);
+  // The node has counted that update, so nothing else would ask for it. Half of the room is left to others.
+  if (request.msg_type == TWBCM_MSG_GET_MAP_UPDATE && std::ssize(client.requests) < queueLimit / 2) {
+    request.timeout = now + static_cast<std::uint64_t>(periods.connectTimeoutMilli);
+    return;
+  }
   endRequest(client, request, Ending::timedOut);
 }
 

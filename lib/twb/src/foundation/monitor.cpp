@@ -1,5 +1,6 @@
 #include "lib/twb/src/foundation/monitor.h"
 
+#include <atomic>
 #include <cerrno>
 #include <cstring>
 #include <utility>
@@ -10,7 +11,7 @@
 namespace kx::twb {
 namespace {
 
-// Guarded by the library's API mutex.
+// Guarded by the library's API mutex. While it has users, the rest of it changes only in a hook's turn.
 struct PlugIn {
   int users = 0;  // instances, and calls under way: a hook may stop the last instance
   char name[1024]{};
@@ -51,11 +52,18 @@ bool findHooks() {
          findHook("vyr_monitor_on_vyrRxCloseTopic", plugIn.onRxCloseTopic);
 }
 
-// The record is cleared first, so that the destroy hook finds no plug-in in use.
-void unload() {
-  const PlugIn last = std::exchange(plugIn, {});
-  if (last.greeted) last.onDestroy(last.context);
-  xcsUnloadFunction(last.library);
+// Hooks run one at a time, in the order of the operations that they follow. Nobody waits for a turn under an
+// API mutex, so a hook may call any operation; a hook which that leads to runs inside the first one's turn.
+constinit std::atomic<std::uint32_t> lastInLine{0}, finishedTurns{0};
+constinit thread_local int hooksOnThisThread = 0;
+
+void awaitTurn(std::uint32_t place) {
+  for (std::uint32_t finished; (finished = finishedTurns) + 1 != place;) finishedTurns.wait(finished);
+}
+
+void endTurn() {
+  ++finishedTurns;
+  finishedTurns.notify_all();
 }
 
 // Null, or the reason of the failure.
@@ -65,21 +73,39 @@ const char* load(const std::string& name) {
   if (result != rcOk) return strerrordesc_np(result == rcLibraryNotFound ? ENOENT : ELIBACC);
   copyText(plugIn.name, name);
   if (findHooks()) return nullptr;
-  unload();
+  xcsUnloadFunction(std::exchange(plugIn, {}).library);
   return "error resolving VYR symbol";
 }
 
-// Changes a hold on a side's mutex for one on the library's, and back at the end of the scope.
+bool beginUse() {
+  const ApiHold hold = vyr_api_lock();
+  if (plugIn.users == 0) return false;
+  ++plugIn.users;
+  return true;
+}
+
+// In a hook's turn. The destroy hook finds no plug-in in use.
+void endUse() {
+  ApiHold hold = vyr_api_lock();
+  if (--plugIn.users > 0) return;
+  const PlugIn last = std::exchange(plugIn, {});
+  hold.unlock();
+  if (last.greeted) last.onDestroy(last.context);
+  xcsUnloadFunction(last.library);
+}
+
+// Changes a hold on a side's mutex for a hook's turn, and back at the end of the scope.
 class PlugInCall {
  public:
-  explicit PlugInCall(ApiHold& side)
-      : side_(side), sideWasHeld_(side.owns_lock()), loaded_(plugIn.users > 0) {
-    if (loaded_) ++plugIn.users;
+  explicit PlugInCall(ApiHold& side) : loaded_(beginUse()), side_(side), sideWasHeld_(side.owns_lock()) {
+    const bool isOutermost = hooksOnThisThread++ == 0;
+    const std::uint32_t place = isOutermost ? ++lastInLine : 0;
     if (sideWasHeld_) side_.unlock();
+    if (isOutermost) awaitTurn(place);
   }
   ~PlugInCall() {
-    if (loaded_ && --plugIn.users == 0) unload();
-    library_.unlock();
+    if (loaded_) endUse();
+    if (--hooksOnThisThread == 0) endTurn();
     if (sideWasHeld_) side_.lock();
   }
   PlugInCall(const PlugInCall&) = delete;
@@ -88,10 +114,9 @@ class PlugInCall {
   bool loaded() const { return loaded_; }
 
  private:
-  ApiHold library_ = vyr_api_lock();
+  bool loaded_;
   ApiHold& side_;
   bool sideWasHeld_;
-  bool loaded_;
 };
 
 constexpr vyrMonitorSubject instanceItself(int instance) {
@@ -138,7 +163,9 @@ bool load_monitor_library(std::string_view name, std::string& reason) {
 
 void release_monitor_library(ApiHold& side) {
   const PlugInCall call(side);
-  if (call.loaded()) --plugIn.users;
+  if (!call.loaded()) return;
+  const ApiHold hold = vyr_api_lock();
+  --plugIn.users;
 }
 
 MonitorAnswer monitorInit(ApiHold& side, const char* monitorConfig, vyrTConfig& copy, int instance) {

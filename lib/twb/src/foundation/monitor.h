@@ -1,7 +1,7 @@
 // The monitor plug-in: one library for the whole process, which instances of both sides share.
 //
-// A hook runs under the library's API mutex, and the caller's hold on its side's mutex is given up meanwhile.
-// So after each call that takes that hold, the instance or the topic may be gone.
+// A hook may call any operation: the caller's hold on its side's mutex is given up meanwhile. So after each
+// call that takes that hold, the instance or the topic may be gone.
 #pragma once
 
 #include <string>

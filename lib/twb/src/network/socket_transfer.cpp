@@ -23,7 +23,7 @@ constexpr int traceRecvPacketMS = 525;
 
 constexpr int waitSliceMilli = static_cast<int>(longestWaitSlice.count());
 
-// A busy family lets the other go first after so many packets.
+// A busy family or socket lets the next go first after so many packets.
 constexpr std::uint32_t packetsInATurn = 32;
 
 void count(std::atomic<std::uint32_t>& counter) {
@@ -211,12 +211,20 @@ int receiveFromSegment(VyrSocket& socket, const Target& target, const StopCheck&
   return -1;
 }
 
+std::size_t firstInTurn(std::span<VyrSocket* const> sockets) {
+  std::uint32_t packets = 0;
+  for (const VyrSocket* socket : sockets) packets += socket->packetsReceived;
+  return packets / packetsInATurn % sockets.size();
+}
+
 int receiveFromAny(std::span<VyrSocket* const> sockets, const Target& target, const StopCheck& stop,
                    NetworkError& error, VyrSocket** receivedOn) {
   constexpr const char* operation = "vyrRecvPacketMS";
+  const std::size_t first = firstInTurn(sockets);
   for (;;) {
     Look look;
-    for (VyrSocket* socket : sockets) {
+    for (std::size_t i = 0; i < sockets.size(); ++i) {
+      VyrSocket* const socket = sockets[(first + i) % sockets.size()];
       lookForPacket(*socket, target, operation, error, look);
       if (look.length == 0) continue;
       if (receivedOn != nullptr) *receivedOn = socket;

@@ -118,15 +118,16 @@ void fillBacklog(const Processor& processor, const PortRef& port, ReadyHold& hol
   }
 }
 
-// Null when the instance stops or a delivery is pending.
+// Null when the instance stops or a delivery was pending.
 PortRef awaitPort(VyrRxInstance& instance, ReadyHold& hold) {
   ReadyPorts& ready = instance.ready;
   const auto calledAway = [&] { return instance.stop.requested() || ready.deliveryPending; };
   ++ready.idleThreads;
   ready.changed.wait(hold, [&] { return calledAway() || !ready.queue.empty(); });
   --ready.idleThreads;
+  if (ready.queue.empty()) return nullptr;  // another thread may have taken the delivery over meanwhile
   if (calledAway()) {
-    if (!ready.queue.empty()) ready.changed.notify_one();
+    ready.changed.notify_one();
     return nullptr;
   }
   PortRef port = std::move(ready.queue.front());

@@ -447,10 +447,15 @@ StreamRef check_new_stream(const Arrival& arrival) {
   if (StreamRef stream = find_stream(arrival.instance, arrival.packet.streamId)) return stream;
   if (isKnownAsRejected(arrival)) return nullptr;
 
-  Candidate candidate{arrival};
-  readAddresses(candidate);
-  readModes(candidate);
-  return isWanted(candidate) && checkCompatibility(candidate) ? accept(candidate) : nullptr;
+  for (;;) {
+    Candidate candidate{arrival};
+    readAddresses(candidate);
+    readModes(candidate);
+    if (!isWanted(candidate) || !checkCompatibility(candidate)) return nullptr;
+    if (StreamRef stream = accept(candidate)) return stream;
+    if (!candidate.topic->closing) return nullptr;
+    // Another topic may want it, too.
+  }
 }
 
 }  // namespace kx::twb::rx

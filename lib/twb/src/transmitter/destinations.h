@@ -49,7 +49,10 @@ struct Destination : std::enable_shared_from_this<Destination> {
   TcpConnection connection;
 
   std::atomic<bool> reconnecting{false};  // the last attempt has failed
-  bool hasUnsent = false;                 // under the send lock
+
+  // Under the send lock.
+  bool hasUnsent = false;
+  std::uint64_t greetedConnection = 0;  // the last on which a packet went out
 
   bool isActive() const { return active && !closed; }
 };

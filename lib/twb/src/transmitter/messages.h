@@ -695,10 +695,10 @@ inline constexpr LogMessage rejectionIgnored{
 inline constexpr LogMessage handshakeAnswered{
     15201, Level::information,
     "The UNICAST CONTROL OPTION was received with status {0} for stream {1} in handshake mode {2}."};
-inline constexpr LogMessage ackAlertOn{16222, Level::detail,
+inline constexpr LogMessage ackAlertOn{16222, Level::information,
                                        "The ACK timeout alert is on for stream {0}({1})."};
 inline constexpr LogMessage ackAlertOff{
-    16227, Level::detail,
+    16227, Level::information,
     "The ACK timeout alert is off for stream {0}({1}). The last ACK sequence number is {2}."};
 inline constexpr LogMessage receiverIdMissing{
     11421, Level::warning, "Failed to obtain a valid reciver ID ({0}) for WAIT1_ACK stream {1}."};

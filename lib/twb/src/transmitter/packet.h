@@ -24,6 +24,8 @@ struct PacketLayout {
   std::uint16_t groupAddress = 0;
   std::uint16_t ports = 0;
   std::uint16_t mbuFields = 0;
+
+  bool endsStream = false;  // an SPM with PGM_OPT_FIN
 };
 
 // Names a destination of a topic. Never given twice, so a removed one is not taken for its successor.

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "lib/twb/src/foundation/operation.h"
+#include "lib/twb/src/transmitter/tcp_destinations.h"
 #include "lib/twb/src/transmitter/topic.h"
 
 namespace kx::twb::tx {
@@ -153,6 +154,13 @@ void writeCheckpoints(PacketWriter& out, const std::vector<Checkpoint>& checkpoi
   out.zeros((mostCheckpoints - checkpoints.size()) * checkpointLength);
 }
 
+bool isFirstForSomebody(vyrTxTopic& topic) {
+  return topic.sender.spmSequence == 1 ||
+         std::ranges::any_of(topic.destinations.list, [&topic](const DestinationPtr& destination) {
+           return awaitsFirstPacket(topic, *destination);
+         });
+}
+
 // Receivers refuse a stream that begins with its end. So FIN waits until all that was accepted has left, and
 // until a unicast receiver, which may still be owed the history, has taken the stream.
 bool mayAnnounceEnd(const vyrTxTopic& topic) {
@@ -162,7 +170,7 @@ bool mayAnnounceEnd(const vyrTxTopic& topic) {
 }  // namespace
 
 bool isDrained(const vyrTxTopic& topic) {
-  return !topic.accepting && topic.packer.openMessages == 0 && topic.pending.size == 0;
+  return !topic.accepting && topic.pending.size == 0 && topic.allHasLeft();
 }
 
 std::optional<SequenceNumber> joinNumber(const vyrTxTopic& topic) {
@@ -210,10 +218,11 @@ PacketLayout BuildSpmPacket(vyrTxTopic& topic) {
     sender.checkpoints.clear();
   }
   writeFastAckAndJoin(b, options);
-  if (!topic.accepting && sender.spmSequence == 1)
-    topic.heartbeat.spmDue = true;  // the first one never ends the stream
-  else if (mayAnnounceEnd(topic))
+  b.layout.endsStream = mayAnnounceEnd(topic) && !isFirstForSomebody(topic);
+  if (b.layout.endsStream)
     options.begin(PGM_OPT_FIN);
+  else if (!topic.accepting && isFirstForSomebody(topic))
+    topic.heartbeat.spmDue = true;  // and the next one may end the stream
   writeDescription(b, options, PacketType::spm, takeAckRequest(topic), topic.inHandshake());
   options.finish();
   sender.spm.resize(b.out.position());

@@ -35,8 +35,10 @@ Seal sealOf(const VyrTxInstance& instance, const Outgoing& packet) {
   return packet.data == nullptr || instance.usesTcp() ? Seal::length : Seal::none;
 }
 
-bool isFor(const vyrTxTopic& topic, const Outgoing& packet, const Destination& destination) {
+bool isFor(vyrTxTopic& topic, const Outgoing& packet, const Destination& destination) {
   if (destination.closed || (packet.data != nullptr && !destination.active)) return false;
+  if (packet.layout.endsStream && awaitsFirstPacket(topic, destination))
+    return false;  // the next SPM is for it
   return !isRepair(packet.type) || repairsGoToAll(topic) || packet.askers->has(destination.serial);
 }
 

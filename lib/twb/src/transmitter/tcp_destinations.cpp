@@ -58,7 +58,7 @@ void vyrtx_tcp_notify(const Requester& requester, const TcpNotification& news) {
     if (!topic->accepting) topic->heartbeat.spmDue = true;
   } else if ((connection.invalid & tcpClosedHere) == 0 && !destination->closed) {
     if (news.event != TcpEvent::broke) destination->reconnecting = true;
-    tcpEstConn(*topic, *destination);
+    tcpEstConn(*topic, *destination, true);
   }
   // The pass lets go of a broken connection, which the new request waits for.
   if (established || news.event == TcpEvent::broke) schedule_tx_topic_fireout(*topic);
@@ -89,7 +89,7 @@ void goOnSending(vyrTxTopic& topic, Destination& destination, VyrTcpConn& connec
 
 }  // namespace
 
-void tcpEstConn(vyrTxTopic& topic, Destination& destination) {
+void tcpEstConn(vyrTxTopic& topic, Destination& destination, bool again) {
   if (topic.closed) return vyr_log(topic.logger(), says::topicUnknown, "tcpEstConn", topic.slot);
   const Requester requester{topic.weak_from_this(), destination.weak_from_this()};
   tcp_request_connection(
@@ -97,6 +97,7 @@ void tcpEstConn(vyrTxTopic& topic, Destination& destination) {
       {.host = destination.addressText,
        .port = destination.address.dataPort,
        .interface = topic.instance.interfaces[destination.interface].info,
+       .pause = again,
        .retry = destination.reconnecting,
        .notify = [requester](const TcpNotification& news) { vyrtx_tcp_notify(requester, news); },
        .wanted =
@@ -119,6 +120,13 @@ void closeDestination(Destination& destination) {
     tcp_invalidate(*connection, closedOnPurpose);
 }
 
+bool awaitsFirstPacket(vyrTxTopic& topic, const Destination& destination) {
+  if (!destination.tcp) return false;
+  const TcpConnection connection = connectionOf(topic, destination);
+  return connection != nullptr && connection->invalid == 0 &&
+         connection->number != destination.greetedConnection;
+}
+
 int sendOverTcp(vyrTxTopic& topic, Destination& destination, Bytes packet) {
   const TcpConnection connection = connectionOf(topic, destination);
   if (connection == nullptr) return 0;
@@ -132,6 +140,7 @@ int sendOverTcp(vyrTxTopic& topic, Destination& destination, Bytes packet) {
     invalidate_tx_tcp_conn(topic, destination, *connection, result.error);
     return result.error;
   }
+  destination.greetedConnection = connection->number;
   if (result.outcome != TcpSendResult::sent) {
     destination.hasUnsent = true;
     ++topic.destinations.blockedCount;

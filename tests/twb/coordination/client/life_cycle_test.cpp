@@ -161,6 +161,7 @@ TEST_F(ClientLifeCycle, AStopSendsTheLastPositionsAndSeesARemovalThrough) {
     positionChanged(own.client, record);
   });
   manager.setFault(manager::DeleteDurable, {Fault::drop, 1});
+  periods.lastRemovalsMilli = withoutTimeLimit;
   ASSERT_TRUE(node.notify(
       TWBCM_MSG_DS_DEL_TOPIC,
       {.topic_name = "prices", .object_name = "closed", .qualifier = 7, .positions = {&last, 1}}));

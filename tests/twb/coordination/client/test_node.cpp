@@ -115,6 +115,7 @@ ClientTest::ClientTest() {
 
 ClientTest::~ClientTest() {
   periods.connectTimeoutMilli = Periods{}.connectTimeoutMilli.load();
+  periods.lastRemovalsMilli = Periods{}.lastRemovalsMilli.load();
 }
 
 manager::Settings ClientTest::withPrices(int version) {

@@ -165,6 +165,17 @@ INSTANTIATE_TEST_SUITE_P(Topics, LaterReceiver,
                                          Latecomer{"BalancedPushLost", VYR_TRANSPORT_MBU_LB, true}),
                          NameOfCase());
 
+TEST(LostPush, IsAskedForUntilTheManagerAnswers) {
+  Network network(2);
+  Manager manager(network[1], {.table = {{TopicName, {}}}});
+  ManagedTransmitter transmitter(&network[0], {{manager.endpoint()}});
+  const Outlet outlet(transmitter, mappedOutlet(TopicName, VYR_TRANSPORT_MBU));
+  manager.setFault(MapUpdate, {Fault::drop});
+  manager.setFault(answerTo(GetMapUpdate), {Fault::drop, 6});  // as often as it is sent in a second
+  ASSERT_EQ(manager.push(TopicName, {network[1].ipv4(), 7001, 7001}), 1);
+  EXPECT_TRUE(eventually([&] { return outlet.statistics().num_destinations == 1; }));
+}
+
 TEST(EarlierReceiver, IsInTheMapOfEachKindOfTopic) {
   constexpr int Count = 200;
   for (const int transport : {VYR_TRANSPORT_UDP_UNICAST, VYR_TRANSPORT_MBU, VYR_TRANSPORT_MBU_LB}) {
@@ -193,20 +204,22 @@ TEST(Unmapped, ANameThatIsUnknownOrNeverAnsweredFailsTheCreationAndLeavesNothing
   Network network(2);
   Manager manager(network[1], {.table = {{TopicName, {MappedGroup, MappedPort}}, {"no group", {}}}});
   const auto visit = network[0].enter();
-  const Link link{.managers = {manager.endpoint()}, .requestTimeoutMilli = 1500};
-  ManagedTransmitter transmitter(&network[0], link);
-  ManagedReceiver receiver(&network[0], link);
+  ManagedTransmitter transmitter(&network[0], {{manager.endpoint()}});
+  ManagedReceiver receiver(&network[0], {{manager.endpoint()}});
 
   EXPECT_EQ(errorOfOutlet(transmitter, mappedOutlet("unknown")), VYR_ERR_TOPIC_MAPPING);
   EXPECT_EQ(errorOfInbox(receiver, mappedInbox("unknown")), VYR_ERR_TOPIC_MAPPING);
   EXPECT_EQ(errorOfOutlet(transmitter, mappedOutlet("no group")), VYR_ERR_TOPIC_MAPPING);
 
   // An answer that cannot be read is no answer.
+  const Link hasty{.managers = {manager.endpoint()}, .requestTimeoutMilli = 1500};
+  ManagedTransmitter hastyTransmitter(&network[0], hasty);
+  ManagedReceiver hastyReceiver(&network[0], hasty);
   manager.setFault(answerTo(ResolveTxMap), {Fault::drop});
   manager.setFault(answerTo(ResolveRxMap), {Fault::cut});
-  EXPECT_EQ(errorOfOutlet(transmitter, mappedOutlet(TopicName)), VYR_ERR_TOPIC_MAPPING_TIMEOUT);
-  EXPECT_EQ(errorOfInbox(receiver, mappedInbox(TopicName)), VYR_ERR_TOPIC_MAPPING_TIMEOUT);
-  EXPECT_TRUE(eventually([&] { return manager.description().size() == 2; })) << "only the two nodes stay";
+  EXPECT_EQ(errorOfOutlet(hastyTransmitter, mappedOutlet(TopicName)), VYR_ERR_TOPIC_MAPPING_TIMEOUT);
+  EXPECT_EQ(errorOfInbox(hastyReceiver, mappedInbox(TopicName)), VYR_ERR_TOPIC_MAPPING_TIMEOUT);
+  EXPECT_TRUE(eventually([&] { return manager.description().size() == 4; })) << "only the four nodes stay";
 
   manager.clearFaults();
   EXPECT_EQ(errorOfOutlet(transmitter, mappedOutlet(TopicName)), 0);

@@ -121,7 +121,8 @@ class LostManager : public testing::Test {
 };
 
 TEST_F(LostManager, IsStartedAgainAfterALongOutage) {
-  ASSERT_NO_FATAL_FAILURE(start({{{network[1].ipv4(), Settings().port}}, 2500, 1500}));
+  // A busy machine holds the client up for seconds, which must not pass for another outage.
+  ASSERT_NO_FATAL_FAILURE(start({{{network[1].ipv4(), Settings().port}}, 10000, 5000}));
   first->kill();
   const int atDeath = sent;
   for (const Events* events : {&transmitter->events, &receiver->events}) {

@@ -57,8 +57,8 @@ ClientParameters::ClientParameters(const Link& link, const std::string& ownAddre
   setText(parameters_.local_unicast_addr, ownAddress);
 }
 
-ManagedTransmitter::ManagedTransmitter(const Host* onWhich, const Link& link)
-    : ClientParameters(link, ""), Transmitter(onWhich, roadOf(link), {}, [&](vyrTConfig& config) {
+ManagedTransmitter::ManagedTransmitter(const Host* onWhich, const Link& link, const Keys& keys)
+    : ClientParameters(link, ""), Transmitter(onWhich, roadOf(link), keys, [&](vyrTConfig& config) {
         config.twbcm_params = &parameters_;
         config.MulticastLoop = 1;
       }) {

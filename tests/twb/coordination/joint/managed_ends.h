@@ -38,7 +38,7 @@ class ClientParameters {
 
 class ManagedTransmitter : ClientParameters, public Transmitter {
  public:
-  ManagedTransmitter(const Host* onWhich, const Link& link);
+  ManagedTransmitter(const Host* onWhich, const Link& link, const Keys& keys = {});
 };
 
 // It has joined no group, and listens on one unicast port of the library's choice.

@@ -1,6 +1,8 @@
 // What the manager learns of a running transmitter and receiver.
 #include <bit>
+#include <sstream>
 
+#include "tests/twb/captured_log.h"
 #include "tests/twb/coordination/joint/managed_ends.h"
 
 namespace coordinated {
@@ -41,6 +43,24 @@ TEST(Monitoring, EachLevelUploadsItsTypes) {
       EXPECT_EQ(pair.manager.count(type) > 0, level >= lowest) << type << " at level " << level;
     }
   }
+}
+
+TEST(Monitoring, SnapshotsShowTheNodeOfEachEnd) {
+  Network network(2);
+  const Manager manager(network[1], {.table = {{TopicName, {MappedGroup, MappedPort}}}});
+  kx::twb::CapturedLog log;
+  ManagedTransmitter transmitter(&network[0], {{manager.endpoint()}}, {"SNAPSHOTCYCLE=20"});
+  ManagedReceiver receiver(&network[0], {{manager.endpoint()}});
+  const char* often = "SNAPSHOTCYCLE=20";
+  CALL(vyrRxChangeConfigurationParameters, &receiver.instance, 1, &often);
+  const Outlet outlet(transmitter, mappedOutlet(TopicName));
+  for (const NodeType type : {TransmitterNode, ReceiverNode}) {
+    std::ostringstream line;
+    line << "nodeID=0x" << std::hex << std::uppercase << manager.node(type).id << ",";
+    EXPECT_TRUE(eventually([&] { return log.count(line.str()) > 1; })) << line.str();
+  }
+  EXPECT_TRUE(eventually([&] { return log.count("numNodes=2, numTmapRecs=1") > 0; }));
+  EXPECT_EQ(log.count("port_number=0 port_range_low=20000 port_range_high=29999"), 1);
 }
 
 TEST(Monitoring, UploadsSayWhatTheStatisticsCallsSay) {

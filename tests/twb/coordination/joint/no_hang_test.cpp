@@ -109,26 +109,29 @@ TEST(NoHang, APushJustBeforeAMapAnswerDelaysNoCreationAndHasItsEffect) {
   constexpr int Creations = 20;
   WatchedPair pair({.table = {{"orders", {}}}});
   const Outlet orders(pair.transmitter, mappedOutlet("orders", VYR_TRANSPORT_MBU));
+  std::atomic<bool> pushes = false;
   pair.manager.before(ResolveTxMap, [&, port = 7000](const Received&) mutable {
+    if (!pushes) return;
     ++port;
     pair.manager.push("orders", {pair.network[2].ipv4(), port, port});
   });
 
   // A creation that waited for the push would take the half second of a callback's wait for the API mutex.
   const auto visit = pair.network[0].enter();
-  std::vector<Duration> times;
-  for (int creation = 0; creation < Creations; ++creation) {
+  std::vector<Duration> times[2];  // without a push, and behind one
+  for (int creation = 0; creation < 2 * Creations; ++creation) {
+    pushes = creation % 2 == 1;
     const Clock::time_point start = Clock::now();
     ASSERT_EQ(errorOfOutlet(pair.transmitter, mappedOutlet(TopicName)), 0);
-    times.push_back(-until(start));
+    times[pushes].push_back(-until(start));
   }
-  std::ranges::sort(times);
-  EXPECT_LT(times[Creations / 2], 250ms);
+  for (std::vector<Duration>& ofAKind : times) std::ranges::sort(ofAKind);
+  EXPECT_LT(times[true][Creations / 2], times[false][Creations / 2] + 250ms);
 
   pair.manager.before(ResolveTxMap, nullptr);
-  const int pushes = pair.manager.sent(MapUpdate);
-  EXPECT_GE(pushes, Creations);
-  EXPECT_TRUE(eventually([&] { return orders.statistics().num_destinations == pushes; }));
+  const int pushed = pair.manager.sent(MapUpdate);
+  EXPECT_GE(pushed, Creations);
+  EXPECT_TRUE(eventually([&] { return orders.statistics().num_destinations == pushed; }));
 }
 
 TEST(NoHang, APushThatOvertakesTheAnswerForItsOwnMapIsAskedForAgain) {

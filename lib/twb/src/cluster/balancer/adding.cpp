@@ -127,11 +127,16 @@ int vyrlb_create_dest_topic(VyrLBPartitionState& partition, vyrTxDestination des
   int error = VYR_ERR_STRUCTURE_INIT;
   vyrTxTopicHandle handle;
   const BalancerLink link{outer.shared_from_this(), record};
+  // Counted first: when the application hears of a destination, what it submits is no longer passed over.
+  ++partition.destinationCount;
   if (destination.header.marker != VYR_STRUCT_MARKER ||
-      vyrT_Create_Topic(outer.instance.number, &parameters, handle, &link, &error) != VYR_SUCCESS)
+      vyrT_Create_Topic(outer.instance.number, &parameters, handle, &link, &error) != VYR_SUCCESS) {
+    --partition.destinationCount;
+    vyrLBWakeThread(partition.topic.balancer);
     return refuse(partition.topic, error, says::balancer::innerTopicNotCreated,
                   textOf(destination.dest_address), destination.dest_data_port, destination.lb_partition_id,
                   error);
+  }
   created = findTopic(outer.instance, handle.slot);
   return 0;
 }
@@ -159,7 +164,6 @@ int addNewcomer(VyrLBPartitionState& partition, const vyrTxDestination& given) {
   partition.newcomers.push_back(record);
   record->stream = stream;
   record->target = target;
-  ++partition.destinationCount;
   topic.withDestinations |= partition.bit();
   topic.changed = true;
   vyrLBWakeThread(topic.balancer);
@@ -181,16 +185,20 @@ int addToBalanced(VyrLBPartitionState& partition, const vyrTxDestination& given)
 
 int addToBroadcast(VyrLBPartitionState& partition, const vyrTxDestination& given) {
   int error = 0;
-  StreamPtr created;
-  if (partition.broadcast != nullptr)
+  if (partition.broadcast != nullptr) {
+    ++partition.destinationCount;
     update_mbu_dest(*partition.broadcast, given, &error, "vyrTxAddDestination", ChangeKind::add);
-  else
-    error = vyrlb_create_dest_topic(partition, given, nullptr, created);
+    if (error != 0) --partition.destinationCount;
+    return error;
+  }
+  StreamPtr created;
+  error = vyrlb_create_dest_topic(partition, given, nullptr, created);
   if (error != 0) return error;
 
   const std::lock_guard hold(partition.topic.lock);
-  if (created != nullptr) partition.broadcast = created;
-  ++partition.destinationCount;
+  partition.broadcast = created;
+  partition.hasBroadcast = true;
+  vyrLBWakeThread(partition.topic.balancer);
   return 0;
 }
 

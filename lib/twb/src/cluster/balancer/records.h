@@ -88,7 +88,8 @@ struct VyrLBPartitionState {
   // Change under the topic lock; the slots under the pending-queue lock too, whose holder may read them.
   std::vector<BalancedDestinationPtr> slots{};
   std::vector<BalancedDestinationPtr> newcomers{};  // wait for a slot
-  StreamPtr broadcast{};                            // set before the first destination is counted
+  StreamPtr broadcast{};
+  std::atomic<bool> hasBroadcast{false};  // set after it, for those who read it without the lock
   std::atomic<std::int32_t> destinationCount{0};
   std::int32_t activeCount = 0;
   std::int32_t inactiveCount = 0, closedCount = 0;  // since the last maintenance

@@ -88,6 +88,7 @@ SendResult sendToOne(VyrLBPartitionState& partition, VyrLBMessage& message, Path
 }
 
 SendResult sendToAll(VyrLBPartitionState& partition, VyrLBMessage& message, Path path) {
+  if (!partition.hasBroadcast) return SendResult::idle;
   VyrLBTopic& topic = partition.topic;
   InnerSubmit submit{topic, partition.broadcast, message, message.sendNow};
   const int error = submitToInnerTopic(submit, path);

@@ -285,10 +285,6 @@ std::shared_ptr<VyrShmRegion> SHM_alloc(const SegmentSettings& settings, Logger 
                                                                                               : nullptr;
 }
 
-bool SHM_is_unicast(const VyrShmRegion& region) {
-  return region.unicast;
-}
-
 const std::string& SHM_name(const VyrShmRegion& region) {
   return region.name;
 }

@@ -54,7 +54,6 @@ int SHM_read(VyrShmRegion& region, void* buffer, std::size_t size, const Segment
 void SHM_close(VyrShmRegion& region);
 
 bool SHM_is_unusable(const VyrShmRegion& region);
-bool SHM_is_unicast(const VyrShmRegion& region);
 const std::string& SHM_name(const VyrShmRegion& region);
 std::uint32_t SHM_size(const VyrShmRegion& region);
 std::uint32_t SHM_waits(const VyrShmRegion& region);

@@ -15,7 +15,8 @@ namespace {
 namespace messages = tcp_messages;
 
 constexpr std::uint64_t establishTimeoutMilli = 10000;
-// A refusal comes at once, so without a pause a missing peer would keep a processor busy.
+// A refusal comes at once, and so may the end of a connection. Without a pause such a peer would keep a
+// processor busy.
 constexpr std::int64_t retryPauseMilli = 100;
 constexpr std::size_t mostRequestsInAPoll = 16;
 constexpr int mostAcceptsInAPoll = 64;
@@ -349,7 +350,7 @@ bool vyrCloseSocketTcp(VyrSocket& socket) {
 
 void tcp_request_connection(VyrSocket& socket, TcpRequest request) {
   VyrTcpHandler& handler = *socket.tcp;
-  const Deadline notBefore = deadlineIn(request.retry ? retryPauseMilli : 0);
+  const Deadline notBefore = deadlineIn(request.pause ? retryPauseMilli : 0);
   const std::lock_guard hold(handler.lock);
   if (handler.closed) return;
   handler.requests.push_back({std::move(request), notBefore});

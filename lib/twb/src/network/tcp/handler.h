@@ -40,7 +40,8 @@ struct TcpRequest {
   std::string host;
   std::uint16_t port = 0;
   VyrIfInfo interface {};
-  bool retry = false;  // the last attempt failed: this one waits 100 ms, and is logged at the lowest level
+  bool pause = false;  // waits 100 ms first, since an attempt has just failed or a connection broken
+  bool retry = false;  // the last attempt failed: this one is logged at the lowest level
   TcpNotify notify{};  // establishSuccess and later broke; or establishFailure; or establishTimeout
   std::function<bool()> wanted{};           // false once the topic is closed: the request fails
   std::function<bool()> holdsConnection{};  // true: the request is looked at again after 100 ms
