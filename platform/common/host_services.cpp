@@ -272,9 +272,15 @@ ResultCode giveText(std::string_view text, char* buffer, std::int32_t* length) {
 }
 
 // The loader's own name for a file may be relative to a working directory that has changed since. The
-// system's is absolute.
+// system's is absolute, but below a changed root it is another one once the process has mounts of its own.
 ResultCode giveToolkitLocation(char* buffer, std::int32_t* length) {
   const auto own = reinterpret_cast<std::uintptr_t>(&giveToolkitLocation);
+  Dl_info library;
+  char file[PATH_MAX];
+  if (dladdr(reinterpret_cast<void*>(own), &library) != 0 && *library.dli_fname == '/' &&
+      realpath(library.dli_fname, file) != nullptr)
+    return giveText(std::string(file, std::strrchr(file, '/')) + "/kxclient/htvit", buffer, length);
+
   const std::unique_ptr<FILE, int (*)(FILE*)> mappings(std::fopen("/proc/self/maps", "re"), std::fclose);
   char line[PATH_MAX + 128];
   while (mappings != nullptr && std::fgets(line, sizeof line, mappings.get()) != nullptr) {

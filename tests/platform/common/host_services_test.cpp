@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sched.h>
 #include <signal.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -50,6 +51,26 @@ TEST(Environment, TextIsSetAlsoWhenEmptyAndNeverCut) {
 ResultCode load(const std::string& name, LibraryHandle* handle) {
   std::uint32_t unused = 0;
   return xcsLoadFunction(name.c_str(), xcsIC_NULL_SUBPOOL, &unused, handle, 0);
+}
+
+// Runs itself below another root, where the process then takes mounts of its own.
+TEST(Libraries, OfTheToolkitLieBesideTheProgramAlsoBelowAChangedRoot) {
+  const std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe");
+  if (getenv("KX_TEST_BELOW_ROOT") != nullptr) {
+    ASSERT_EQ(unshare(CLONE_NEWNS), 0);
+    char location[4096];
+    std::int32_t length = sizeof location;
+    ASSERT_EQ(xcsQueryValue(valueToolkitLocation, location, &length), rcOk);
+    EXPECT_EQ(location, program.parent_path() / "kxclient/htvit");
+    return;
+  }
+  if (system("unshare -rm true 2>/dev/null") != 0) GTEST_SKIP() << "this system allows no namespace";
+  const TemporaryDirectory root;
+  // The shell stays, and with it the mounts that the program was started from.
+  const std::string command = "unshare -rm sh -c 'mount --rbind / " + root.path() +
+                              " && KX_TEST_BELOW_ROOT=1 /usr/sbin/chroot " + root.path() + " " +
+                              program.string() + " --gtest_filter=*BelowAChangedRoot || exit 1'";
+  EXPECT_EQ(system(command.c_str()), 0);
 }
 
 TEST(Libraries, AreFoundByFileByNameAndInTheExitDirectory) {
