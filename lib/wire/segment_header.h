@@ -28,7 +28,6 @@ struct SegmentHeader {
   std::uint8_t Type = 0;
   std::uint8_t Flags1 = 0;
   std::uint8_t Flags2 = 0;
-  std::int32_t Encoding = 0;
   std::uint16_t Ccsid = 0;
 };
 
@@ -42,8 +41,7 @@ inline SegmentHeader readSegmentHeader(const char* segment, std::size_t length) 
   header.Type = reader.u8();
   header.Flags1 = reader.u8();
   header.Flags2 = reader.u8();
-  reader.seek(tshEncoding);
-  header.Encoding = reader.s32();
+  reader.seek(tshCcsid);
   header.Ccsid = reader.u16();
   return header;
 }

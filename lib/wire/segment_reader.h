@@ -2,6 +2,7 @@
 // the reader as failed, so a parser checks once, at its end, and before it uses a length.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
@@ -32,7 +33,7 @@ class SegmentReader {
   }
   bool skip(std::size_t length) { return take(length) != nullptr; }
   // Up to the next multiple of 4, counted from the start of the segment; a segment may end before it.
-  void align4() { position_ = position_ + 3 > length_ ? length_ : (position_ + 3) & ~std::size_t{3}; }
+  void align4() { position_ = std::min((position_ + 3) & ~std::size_t{3}, length_); }
 
   std::uint8_t u8() { return field<std::uint8_t>(); }
   std::uint16_t u16() {

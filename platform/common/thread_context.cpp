@@ -323,12 +323,6 @@ ResultCode xcsFreeMemFn(int, int, int, void* block) {
   return rcOk;
 }
 
-ResultCode xcsFreeMemIfValid(void** block) {
-  std::free(*block);
-  *block = nullptr;
-  return rcOk;
-}
-
 namespace {
 
 ResultCode checkPages(const void* area, std::size_t length, bool isWritten) {

@@ -66,7 +66,6 @@ struct ProcessContext {
   char installationName[16]{};
   char installationPath[260]{};
   std::uint32_t flags = 0;
-  std::uint32_t operatingSystemVersion = 0x0A00;  // major version in the high byte, minor in the low one
 
   std::atomic<bool> traceActive{false};
   std::atomic<bool> traceDetail{false};
@@ -236,7 +235,6 @@ ResultCode xcsGetMemFn(int pool, int component, int function, std::size_t size, 
 // On failure the old block stays valid.
 ResultCode xcsReallocMemFn(int pool, int component, int function, std::size_t size, int flags, void** block);
 ResultCode xcsFreeMemFn(int pool, int component, int flags, void* block);
-ResultCode xcsFreeMemIfValid(void** block);
 
 enum class Access { read };
 // 0 when the calling process may read the area. Never faults.

@@ -42,7 +42,7 @@ ResultCode loadMainFunction(LoadedApiExit* exit) {
 // False when the exit cannot be used; then it is not loaded any more.
 bool startExit(ApiExitBlock* exits, LoadedApiExit* exit, std::int32_t* compCode, std::int32_t* reason) {
   if (const ResultCode code = loadMainFunction(exit)) {
-    const std::string name = textOf(exit->Definition.Name);
+    const std::string name = textOf(exit->Definition.Module) + "(" + textOf(exit->Definition.Function) + ")";
     writeErrorLog(exitNotLoaded, {.number = {code}, .text = {{}, name, "64"}},
                   {"api_exit_loading", __LINE__});
     *compCode = KXCC_FAILED;

@@ -66,8 +66,4 @@ ResultCode zutUnlockLocalThreads() {
   return xcsReleaseThreadMutexSem(localThreadsLock);
 }
 
-bool zutDoIHaveLocalLock() {
-  return xcsQueryThreadMutexSem(localThreadsLock);
-}
-
 }  // namespace kx

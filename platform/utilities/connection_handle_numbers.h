@@ -23,6 +23,5 @@ void zutGetHConnNumber(bool shareNone, std::int32_t* number, std::int32_t* compC
 // Process-wide lock around the search for a connection by its identifier.
 ResultCode zutLockLocalThreads();
 ResultCode zutUnlockLocalThreads();
-bool zutDoIHaveLocalLock();
 
 }  // namespace kx

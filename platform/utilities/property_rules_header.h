@@ -26,14 +26,4 @@ void writeRulesHeader(char* place, std::string_view entries, KXMD* descriptor);
 ResultCode readRulesHeaders(std::string_view data, DataForm* form, PropertyArea* properties,
                             std::size_t* length);
 
-// A header with all properties of a block, in a buffer of the common services' memory that may be replaced by
-// a larger one. Length 0 when there are no properties.
-void zrfConvertAllPropertiesToKXRFH2(const void* properties, std::uint32_t propertiesLength,
-                                     std::uint32_t* capacity, void** buffer, std::int32_t* headerLength,
-                                     std::int32_t* compCode, std::int32_t* reason);
-
-// Puts that header in front of the data. Changes nothing, with a code, when the buffer is too small.
-ResultCode zrfInsertKXRFH2(KXMD* descriptor, std::int32_t capacity, void* buffer, std::int32_t* dataLength,
-                           std::int32_t headerLength, const void* header);
-
 }  // namespace kx

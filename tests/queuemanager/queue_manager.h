@@ -155,7 +155,8 @@ class QueueManager {
   std::vector<Message> messages(const std::string& queue) const;  // those that a get could take now
 
   void inhibitGets(const std::string& queue, bool inhibited = true);
-  // Ends every request for messages of the queue, and tells the clients the reason.
+  // Ends every request for messages of the queue, and tells the clients the reason. The first request of a
+  // handle that comes later ends, too, since nobody can tell it from one that is just being read.
   void failStreams(const std::string& queue, std::int32_t reason);
   // Until the next start. It tells those who have asked for messages, and refuses gets that ask for that.
   void quiesce();

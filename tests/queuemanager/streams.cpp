@@ -34,7 +34,6 @@ Stream* streamOf(Conversation& conversation, std::int32_t number) {
   stream.queue = handle->queues[0];
   std::lock_guard lock(conversation.core.queues.mutex);
   stream.queue->waiting.push_back(&conversation.socket);
-  stream.knownFailures = stream.queue->failures;
   return &stream;
 }
 

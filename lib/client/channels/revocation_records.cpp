@@ -142,7 +142,12 @@ bool readOcspEntry(SegmentReader* data, OcspUrl* url) {
   const std::size_t start = data->position();
   const std::int32_t entryLength = data->s32();
   std::size_t length;
-  if (!readText(data, url->data(), url->size(), &length)) return false;
+  if (!readText(data, url->data(), url->size(), &length)) {
+    if (length > data->left())
+      xtr_parms("OCSP record too short for URL (%d < %d)", static_cast<int>(data->left()),
+                static_cast<int>(length));
+    return false;
+  }
   return entryLength >= 8 && static_cast<std::size_t>(entryLength) >= length + 8 &&
          data->seek(start + static_cast<std::size_t>(entryLength));
 }

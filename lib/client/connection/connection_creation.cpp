@@ -121,9 +121,7 @@ void fillIdentity(Work* work, RKXC* connection) {
   std::int32_t length = sizeof connection->ApplicationName;
   xcsQueryValue(valueApplicationName, connection->ApplicationName, &length);
   length = sizeof connection->LongUserIdentifier;
-  if (xcsQueryValueForSubpool(work->Pool, valueUserIdentifier, connection->LongUserIdentifier, &length) ==
-      rcOk)
-    connection->LongUserIdentifierLength = length;
+  xcsQueryValueForSubpool(work->Pool, valueUserIdentifier, connection->LongUserIdentifier, &length);
   xcsBlankPad(connection->LongUserIdentifier, sizeof connection->LongUserIdentifier);
   xcsGetUserShortName(connection->LongUserIdentifier, connection->UserIdentifier);
   length = sizeof connection->SecurityIdentifier;

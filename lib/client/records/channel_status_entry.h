@@ -80,7 +80,6 @@ struct RSTE {
   char PartnerIssuerName[256]{};
   KeyResetCounters KeyResets;
   char PartnerProductId[12]{};
-  char UnitOfWorkId[8]{};
   SegmentCounters Sent;
   SegmentCounters Received;
   std::int64_t CreationTime = 0;  // seconds since 1970-01-01

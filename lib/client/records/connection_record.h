@@ -90,7 +90,6 @@ struct RKXC {
   std::int32_t ApplicationType = 11;
   char UserIdentifier[12]{};
   char SecurityIdentifier[40]{};
-  std::int32_t LongUserIdentifierLength = 0;
   char LongUserIdentifier[64]{};
 
   // Any thread, at any time.

@@ -255,8 +255,6 @@ struct CONV {
   std::int32_t PendingSSLError;
   char CertificateLabel[307];
   cciSslCertificateMap* CertificateMap;  // a block of the common services, freed with the conversation
-
-  char CommsTraceInstance[16];
 };
 
 // A word of the block that is marked "shared".

@@ -67,7 +67,6 @@ struct RSES {
   std::uint32_t ConversionRequired = 0;
   std::uint16_t LocalCcsid = 0;
   std::uint16_t PartnerCcsid = 0;
-  std::int32_t PartnerEncoding = nativeEncoding;
   std::uint8_t ProtocolLevel = proposedProtocolLevel;  // shared where it is that of a shared socket
   std::uint32_t AwaitedReplies = 0;                    // the partner answers the user identifier
   char OwnQMgrId[48]{};

@@ -31,7 +31,6 @@ void rmsCopySessionAttrs(RSES* to, const RSES* from) {
   to->ConversionRequired = from->ConversionRequired;
   renew(to->LocalCcsid, from->LocalCcsid);
   to->PartnerCcsid = from->PartnerCcsid;
-  to->PartnerEncoding = from->PartnerEncoding;
   sharedWord(to->ProtocolLevel).store(from->ProtocolLevel);
   std::ranges::copy(from->PartnerQMgrName, to->PartnerQMgrName);
   std::ranges::copy(from->QMgrId, to->QMgrId);

@@ -222,7 +222,6 @@ std::int32_t takeSecurityMessage(Work* work, const char* segment, std::uint32_t 
 std::int32_t takeAnswer(Work* work, const char* segment, std::uint32_t length, NextFlow* next) {
   RSES* session = work->pSess;
   const auto header = readSegmentHeader(segment, length);
-  session->PartnerEncoding = header.Encoding;
   if ((header.Flags1 & (flowClose | flowError)) == flowClose) {
     session->Kind = sessionKindNone;
     *next = NextFlow::none;

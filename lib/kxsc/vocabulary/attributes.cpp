@@ -107,10 +107,19 @@ constexpr ValueWord keyreuseWords[] = {{kwUNLIMITED, -1}, {kwDISABLED, 0}};
 constexpr ValueWord forceWords[] = {{kwFORCE, 1}};
 constexpr ValueWord replaceWords[] = {{kwREPLACE, 1}, {kwNOREPLACE, 0}};
 constexpr ValueWord purgeWords[] = {{kwPURGE, 1}, {kwNOPURGE, 0}};
-constexpr ValueWord objtypeWords[] = {
-    {kwQUEUE, 1},        {kwNAMELIST, 2},    {kwPROCESS, 3},   {kwQMGR, 5},      {kwCHANNEL, 6},
-    {kwAUTHINFO, 7},     {kwTOPIC, 8},       {kwCOMMINFO, 9},  {kwLISTENER, 11}, {kwSERVICE, 12},
-    {kwSCRATCHPAD, 512}, {kwCLNTCONN, 1014}, {kwRQMNAME, 1017}};
+constexpr ValueWord objtypeWords[] = {{kwQUEUE, 1},
+                                      {kwNAMELIST, 2},
+                                      {kwPROCESS, 3},
+                                      {kwQMGR, 5},
+                                      {kwCHANNEL, 6},
+                                      {kwAUTHINFO, 7},
+                                      {kwTOPIC, 8},
+                                      {kwCOMMINFO, 9},
+                                      {kwLISTENER, 11},
+                                      {kwSERVICE, 12},
+                                      {kwSCRATCHPAD, 512, Use::shown},
+                                      {kwCLNTCONN, 1014},
+                                      {kwRQMNAME, 1017}};
 constexpr ValueWord openoptsWords[] = {{kwKXOO_INPUT_AS_Q_DEF, 1},
                                        {kwKXOO_INPUT_SHARED, 2},
                                        {kwKXOO_INPUT_EXCLUSIVE, 4},

@@ -8,6 +8,7 @@
 
 #include "platform/utilities/api_exit_loading.h"
 #include "platform/utilities/api_exit_verb_calls.h"
+#include "tests/temporary_directory.h"
 
 namespace kx {
 namespace {
@@ -133,9 +134,11 @@ TEST_F(ApiExits, FailTheConnectWhenOneCannotStart) {
   EXPECT_EQ(exits_.Registered, 0U);
 
   reason_ = 0;
+  const TemporaryDirectory& directory = dataDirectory();
   EXPECT_NE(load({definition('1', 1), definition('2', 2, KX_BUILD_DIRECTORY "/no_such_exit")}), 0);
   EXPECT_EQ(reason_, KXRC_UNEXPECTED_ERROR);
   EXPECT_EQ(exits_.Count, 0);
+  EXPECT_NE(directory.read("errors/error.log").find("no_such_exit(sampleApiExit) cannot"), std::string::npos);
 }
 
 TEST_F(ApiExits, RegisterOnlyFromAnExit) {

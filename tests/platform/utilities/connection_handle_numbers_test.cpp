@@ -3,8 +3,6 @@
 #include <gtest/gtest.h>
 #include <kxclient/kxi.h>
 
-#include <thread>
-
 namespace kx {
 namespace {
 
@@ -34,15 +32,6 @@ TEST(ConnectionHandleNumbers, StartAgainWithoutTheNumbersInUse) {
     ASSERT_NE(number, inUse);
   }
   EXPECT_EQ(nextNumber(false), inUse + 2);
-}
-
-TEST(LocalThreadsLock, KnowsItsHolder) {
-  EXPECT_FALSE(zutDoIHaveLocalLock());
-  ASSERT_EQ(zutLockLocalThreads(), rcOk);
-  EXPECT_TRUE(zutDoIHaveLocalLock());
-  std::thread([] { EXPECT_FALSE(zutDoIHaveLocalLock()); }).join();
-  EXPECT_EQ(zutUnlockLocalThreads(), rcOk);
-  EXPECT_FALSE(zutDoIHaveLocalLock());
 }
 
 }  // namespace

@@ -7,7 +7,6 @@
 #include <string>
 #include <string_view>
 
-#include "platform/common/thread_context.h"
 #include "platform/utilities/message_data_conversion.h"
 #include "platform/utilities/message_handle_parameter_checks.h"
 #include "platform/utilities/message_handles.h"
@@ -16,7 +15,7 @@
 namespace kx {
 namespace {
 
-constexpr std::int32_t latin1 = 819, bigEndian = 273;
+constexpr std::int32_t latin1 = 819, utf16 = 1200, bigEndian = 273;
 
 KXCHARV text(const char* characters, std::int32_t ccsid = KXCCSID_UTF8) {
   KXCHARV string = KXCHARV_DEFAULT;
@@ -88,12 +87,17 @@ TEST_F(MessageProperties, AreSetInquiredAndDeleted) {
   KXSMPO foreign = KXSMPO_DEFAULT;
   foreign.ValueEncoding = bigEndian;
   EXPECT_EQ(set(text("turned"), KXTYPE_INT32, {"\0\0\1\2", 4}, foreign), KXRC_NONE);
+  foreign.ValueCCSID = utf16;
+  EXPECT_EQ(set(text("wide"), KXTYPE_STRING, {"\x04\x10\x04\x11", 4}, foreign), KXRC_NONE);
 
   EXPECT_EQ(inquire("né"), "value");
   EXPECT_EQ(type_, KXTYPE_STRING);
   EXPECT_EQ(inquire("turned"), inquire("count"));
   EXPECT_EQ(type_, KXTYPE_INT32);
-  EXPECT_EQ(names(), "né count turned ");
+  EXPECT_EQ(names(), "né count turned wide ");
+  options_.RequestedCCSID = KXCCSID_UTF8;
+  type_ = KXTYPE_STRING;
+  EXPECT_EQ(inquire("wide", KXIMPO_CONVERT_VALUE), "АБ");
 
   zstDeleteMessageProperty(&connection_, handle_, "count", &compCode_, &reason_);
   inquire("count");
@@ -161,18 +165,13 @@ TEST_F(MessageProperties, TravelInFrontOfTheData) {
   descriptor.CodedCharSetId = latin1;
 
   // As a put to an old queue manager sends them
-  const PropertyArea& properties =
-      zstAcquireMessageHandle(handle_, &connection_, &compCode_, &reason_)->Properties;
-  std::uint32_t capacity = 0;
-  void* header = nullptr;
-  std::int32_t headerLength = 0, dataLength = 4;
-  zrfConvertAllPropertiesToKXRFH2(properties.Data, propertyBlockLength(properties), &capacity, &header,
-                                  &headerLength, &compCode_, &reason_);
-  char message[256] = "data";
-  EXPECT_NE(zrfInsertKXRFH2(&descriptor, headerLength + 3, message, &dataLength, headerLength, header), rcOk);
-  EXPECT_EQ(zrfInsertKXRFH2(&descriptor, sizeof message, message, &dataLength, headerLength, header), rcOk);
-  xcsFreeMemFn(0, 0, 0, header);
-  EXPECT_EQ(dataLength, headerLength + 4);
+  const std::string_view entries =
+      propertyEntries(zstAcquireMessageHandle(handle_, &connection_, &compCode_, &reason_)->Properties);
+  const auto headerLength = static_cast<std::int32_t>(rulesHeaderLength(entries));
+  char message[256];
+  writeRulesHeader(message, entries, &descriptor);
+  std::int32_t dataLength = headerLength + 4;
+  std::memcpy(message + headerLength, "data", 4);
   EXPECT_TRUE(DataForm::of(descriptor).is(KXFMT_RF_HEADER_2));
 
   // Turned by a queue manager of the other byte order, then received
