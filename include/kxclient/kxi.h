@@ -223,8 +223,7 @@ static inline void KXSETMP(KXHCONN connection, KXHMSG message, KXSMPO* options, 
                           reason);
 }
 
-// Reads a property, or with a name that ends in % and KXIMPO_NEXT one after the other. A text comes without a
-// NUL.
+// Reads a property, or with the name "%" and KXIMPO_NEXT one after the other. A text comes without a NUL.
 static inline void KXINQMP(KXHCONN connection, KXHMSG message, KXIMPO* options, KXCHARV* name,
                            KXPD* descriptor, int32_t* type, int32_t bufferLength, void* buffer,
                            int32_t* valueLength, int32_t* compCode, int32_t* reason) {
@@ -247,8 +246,8 @@ static inline void KXBUFMH(KXHCONN connection, KXHMSG message, KXBMHO* options, 
                           reason);
 }
 
-// Writes the properties that match the name into a buffer, as a header to stand in front of the data. Like a
-// get, it tells the length that it needs.
+// Writes the properties that match the name into a buffer, as a header to stand in front of the data. Where
+// the buffer is too short, 2080 comes with the length that is needed.
 static inline void KXMHBUF(KXHCONN connection, KXHMSG message, KXMHBO* options, KXCHARV* name,
                            KXMD* descriptor, int32_t bufferLength, void* buffer, int32_t* dataLength,
                            int32_t* compCode, int32_t* reason) {
