@@ -1,11 +1,16 @@
 #include "lib/zst/entry_anchor.h"
 
 #include <gtest/gtest.h>
+#include <kxclient/kxi_commands.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <string>
 #include <string_view>
 
 #include "lib/cobol/big_endian_entries.h"
+#include "platform/common/thread_context.h"
+#include "tests/temporary_directory.h"
 
 extern "C" std::size_t interfaceTableLengthInC();
 extern "C" int sumOfDefaultVersionsInC();
@@ -78,6 +83,43 @@ TEST(EntryTables, OtherComponentsCallCommonServices) {
   EXPECT_EQ(createMutex(&mutex, 0, 2), 0);
   EXPECT_NE(mutex, nullptr);
   EXPECT_EQ(destroyMutex(&mutex), 0);
+}
+
+TEST(EntryTables, OtherComponentsRecordTheirFailures) {
+  struct Dump {
+    const void* data;
+    std::size_t length;
+    char title[64];
+  } dump{};
+  const auto& entries = anchor().CommonServices->Entries;
+  const std::string& directory = dataDirectory().path();
+  ASSERT_EQ(xcsInitialize(initialiseBlockOnly, 9, 0, nullptr, nullptr), rcOk);
+
+  char found[200] = "";
+  const auto query = reinterpret_cast<std::int32_t (*)(const char*, char*, std::size_t)>(entries[11]);
+  EXPECT_EQ(query("ZVT_DATA_DIRECTORY", found, sizeof found), 0);
+  EXPECT_EQ(found, directory);
+  const auto check = reinterpret_cast<std::int32_t (*)(const void*, std::size_t, int)>(entries[2]);
+  constexpr int forReading = 1, forWriting = 2;
+  EXPECT_EQ(check(found, sizeof found, forReading), 0);
+  EXPECT_NE(check(reinterpret_cast<const void*>(16), 1, forReading), 0);
+  EXPECT_EQ(check(found, sizeof found, forWriting), rcNotOffered);
+  EXPECT_EQ(reinterpret_cast<std::int32_t (*)()>(entries[1])(), rcNotOffered);
+
+  using BuildDump = void (*)(Dump*, const void*, std::size_t, const char*, ...);
+  using SavePlace = void (*)(const char*, int);
+  using Record = void (*)(int, int, int, std::int32_t, const KXInserts*, const Dump*);
+  reinterpret_cast<BuildDump>(entries[0])(&dump, "content", 7, "Block %d of %s", 3,
+                                          std::string(100, 'x').c_str());
+  const KXInserts inserts{{'X', 'M', 'S', 'A'}, {4711, 0}, {"an insert", nullptr, nullptr}};
+  const auto record = reinterpret_cast<Record>(entries[9]);
+  reinterpret_cast<SavePlace>(entries[21])("their source", 99);
+  record(7, 77, 1, rcNoStorage, &inserts, &dump);
+  record(7, 78, 2, rcNoStorage, nullptr, nullptr);
+  const std::string text = dataDirectory().read("errors/failures." + std::to_string(getpid()) + ".txt");
+  for (const char* part : {"failure in 7.77, probe 1", "their source", "4711", "'an insert'",
+                           "Block 3 of xxx", "content", "failure in 7.78, probe 2"})
+    EXPECT_NE(text.find(part), std::string::npos) << part << " in " << text;
 }
 
 TEST(EntryTables, BigEndianCallersFindTheVerbsInTheSameOrder) {

@@ -3,6 +3,7 @@
 
 #include "lib/kxsc/command_server.h"
 #include "lib/kxsc/language/commands.h"
+#include "lib/kxsc/language/special_forms.h"
 #include "lib/kxsc/language/syntax_help.h"
 #include "lib/kxsc/pcf/pcf_reader.h"
 #include "lib/kxsc/responses/response_formatter.h"
@@ -25,7 +26,8 @@ std::string valueOf(const PcfParameter& parameter) {
       for (int i = 0; i < parameter.Count; ++i) value.append(",").append(parameter.stringAt(i));
       return "[" + value.erase(0, 1) + "]";
     case KXCFT_BYTE_STRING:
-      for (const unsigned char byte : parameter.text())
+    case KXCFT_BYTE_STRING_FILTER:
+      for (const unsigned char byte : parameter.isFilter() ? parameter.Data : parameter.text())
         value += {"0123456789ABCDEF"[byte >> 4], "0123456789ABCDEF"[byte & 15]};
       return value + "/" + std::to_string(parameter.StringLength);
     default: return "'" + std::string(parameter.Data) + "'";
@@ -81,7 +83,12 @@ TEST(Language, MakesCommandMessages) {
       {"SUSPEND QMGR CLUSTER(C)", "72 2029='C'"},
       {"RESUME QMGR CLUSTER(C)", "71 2029='C'"},
       {"PURGE CHANNEL(X)", "195 3501='X'"},
+      {"DEFINE TOPIC(T) TOPICSTR('a/b')", "172 2092='T' 208=0 2094='a/b'"},
+      {"REFRESH SECURITY", "78"},
+      {"REFRESH SECURITY(*)", "78"},
       {"DEFINE SUB(S) DESTCORL(ABC)", "177 3152='S' 7015=0ABC/24"},
+      {"DEFINE QLOCAL(B) LIKE(A)", "10 3001='A' 3002='B' 20=1"},
+      {"DEFQLIKE FROMQ(A) TOQ(B) QTYPE(LCL)", "10 3001='A' 3002='B' 20=1"},
       {"END", "0"},
   };
   for (const auto& [text, message] : cases) EXPECT_EQ(parsed(text), message) << text;
@@ -92,6 +99,8 @@ TEST(Language, MakesCommandMessages) {
       {"DIS CHANNEL(*) WHERE(DESCR LK 'ab*')", "3502~18~'ab*'"},
       {"DIS CHANNEL(*) WHERE(DESCR EQ '')", "3502~2~' '"},
       {"DIS CHANNEL(*) WHERE(MCATYPE EQ PROCESS) DESCR", "1517~2~1"},
+      {"DIS CONN(*) WHERE(QMURID EQ 1.258)", "7009~2~010000000201000000000000"},
+      {"DIS CONN(*) WHERE(EXTURID EQ a1B)", "7005~2~0A1B/2"},
   };
   for (const auto& [text, filter] : filters)
     EXPECT_TRUE(has(parsed(text), filter)) << text << ": " << parsed(text);
@@ -119,6 +128,9 @@ TEST(Language, TellsWhereAndWhyACommandIsWrong) {
       {"DEFINE CHANNEL(ABCDEFGHIJKLMNOPQRSTU) CHLTYPE(CLNTCONN) DESCR(A)|", "!8413", "SSLCIPH"},
       {"DEFINE CHANNEL(X) CHLTYPE(SDR) CONNAME(H)|", "!8421", "CHLTYPE( CLNTCONN )"},
       {"DEFINE QLOCAL('')|", "!8424", "DEFINE CHANNEL"},
+      {"DEFINE TOPIC(T) DESCR(A)|", "!8405", "DEFINE CHANNEL"},
+      {"REFRESH SECURITY(A|)", "!8405", "QUIT"},
+      {"DISPLAY CONN(*) WHERE(QMURID EQ 1.4294967296|)", "!8412", "filter-keyword"},
       {"DEFINE AUTHINFO(A) AUTHTYPE(OCSP) X|YZ", "!8405", "OCSPURL"},
       {"DISPLAY CHANNEL(*) WHERE(TRPTYPE EQ NONE|)", "!8569", "CTG"},
       {"DISPLAY CHANNEL(*) WHERE(TRPTYPE EQ TCP) ?|", "!8405", "SHARECNV"},
@@ -139,13 +151,34 @@ TEST(Language, TellsWhereAndWhyACommandIsWrong) {
   }
 }
 
+// Every way to type the value of a clause.
+std::vector<std::string> formsOf(const Clause& clause, bool isDisplay) {
+  const Attribute attribute = attributeOf(clause);
+  const std::string opening = std::string(spellingOf(attribute.keyword)) + "(";
+  std::vector<std::string> forms;
+  if (isText(attribute.kind) || attribute.kind == Kind::bytes) forms.push_back(opening + "A)");
+  if (attribute.kind == Kind::yesOrNo) forms.push_back(opening + "YES)");
+  if (attribute.kind == Kind::number && attribute.shown != Shown::options)
+    forms.push_back(opening + std::to_string(attribute.limits.most) + ")");
+  for (const ValueWord& value : attribute.values) {
+    const std::string word(spellingOf(value.word));
+    if (value.use == Use::shown || (value.use == Use::restricting && !isDisplay)) continue;
+    if (value.word != clause.refusedValue && value.word != kwUDP)
+      forms.push_back(attribute.kind == Kind::flag ? word : opening + word + ")");
+  }
+  return forms;
+}
+
 // A value word that its keyword's condition does not know would make a row that no command can reach.
 TEST(Language, TakesEveryWordOfItsTables) {
+  constexpr Word verbs[] = {kwALTER, kwDELETE, kwRESET, kwDISPLAY, kwRESOLVE, kwREFRESH, kwSET};
   int tried = 0;
   for (const Command& command : allCommands()) {
-    if (command.verb != verbAlter || command.readName != nullptr) continue;
-    const auto head =
-        "ALTER " + std::string(spellingOf(command.object)) + (command.name.id != 0 ? "(N)" : "");
+    const auto* verb = std::ranges::find(verbs, command.verb, verbCodeOf);
+    // The others have no clauses of their own, and a connection's name has a form of its own.
+    if (verb == std::end(verbs) || command.object == kwCONN) continue;
+    const auto head = std::string(spellingOf(*verb)).append(" ").append(spellingOf(command.object)) +
+                      (command.name.id != 0 ? "(N)" : "");
     const Variant untyped{noWord, 0};
     for (const Variant& variant : command.type != nullptr ? command.type->variants : std::span(&untyped, 1)) {
       auto start = head;
@@ -155,27 +188,20 @@ TEST(Language, TakesEveryWordOfItsTables) {
             .append("(")
             .append(spellingOf(variant.word)) += ")";
       for (const Clause& clause : command.clauses) {
-        if ((clause.types & variant.type) == 0) continue;
-        const Attribute attribute = attributeOf(clause);
-        const std::string keyword(spellingOf(attribute.keyword));
-        std::vector<std::string> forms;
-        if (isText(attribute.kind)) forms.push_back(keyword + "(A)");
-        if (attribute.kind == Kind::number)
-          forms.push_back(keyword + "(" + std::to_string(attribute.limits.most) + ")");
-        for (const ValueWord& value : attribute.values) {
-          const std::string word(spellingOf(value.word));
-          if (value.use <= Use::typed && value.word != clause.refusedValue && value.word != kwUDP)
-            forms.push_back(attribute.kind == Kind::flag ? word : keyword + "(" + word + ")");
-        }
-        for (const auto& form : forms) {
+        const bool isImplied = clause.id == command.implied.id && !command.implied.unlessGiven;
+        if ((clause.types & variant.type) == 0 || isImplied) continue;
+        std::string end;  // what else an authority record needs
+        if (command.check == upyAuthRecCommand && clause.id != idProfileName) end += " PROFILE(P)";
+        if (command.check == upyAuthRecCommand && clause.id != idObjectType) end += " OBJTYPE(QUEUE)";
+        for (const auto& form : formsOf(clause, command.verb == verbDisplay)) {
           ++tried;
-          EXPECT_TRUE(has(parsed(start + " " + form), " " + std::to_string(clause.id) + "="))
-              << start << " " << form;
+          const auto text = start + " " + form + end;
+          EXPECT_TRUE(has(parsed(text), " " + std::to_string(clause.id) + "=")) << text;
         }
       }
     }
   }
-  EXPECT_GT(tried, 500);
+  EXPECT_GT(tried, 700);
 }
 
 // ---- Responses ----

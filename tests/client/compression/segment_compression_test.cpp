@@ -156,6 +156,26 @@ TEST(SegmentCompression, UndoesWhatThePartnerDid) {
   }
 }
 
+TEST(SegmentCompression, SamplesWhatItSaves) {
+  Ends ends({KXCOMPRESS_NONE, KXCOMPRESS_ZLIB_FAST});
+  ends.session.MonitoringSampleRate = 8;
+  const auto& [shortTerm, longTerm] = ends.status.Compression.Rate;
+  const auto saved = [&](const std::string& data) {
+    Bytes segment = raw::putRequest(7, data);
+    const std::size_t plain = segment.size();
+    EXPECT_EQ(0, ends.compress(segment));
+    return static_cast<std::uint32_t>((plain - segment.size()) * 100 / plain);
+  };
+  const std::uint32_t first = saved(message(0));
+  EXPECT_GT(first, 50U);
+  for (int i = 1; i < 8; ++i) EXPECT_EQ(saved("short"), 0U);
+  EXPECT_EQ(shortTerm, first) << "the others are no samples";
+  EXPECT_EQ(longTerm, first);
+  saved("short");
+  EXPECT_EQ(shortTerm, first * 7 / 8);
+  EXPECT_EQ(longTerm, first * 8 / 9);
+}
+
 TEST(SegmentCompression, CodesTheMessageInLaterSegments) {
   for (const int code : {KXCOMPRESS_RLE, KXCOMPRESS_ZLIB_FAST, KXCOMPRESS_ZLIB_HIGH}) {
     Ends ends({KXCOMPRESS_SYSTEM, static_cast<std::uint8_t>(code), true});

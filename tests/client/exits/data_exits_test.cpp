@@ -1,6 +1,9 @@
 // What exits of the data may answer, one segment at a time.
 #include <gtest/gtest.h>
 
+#include <chrono>
+#include <thread>
+
 #include "lib/client/records/session_results.h"
 #include "lib/client/segments/session_segments.h"
 #include "tests/client/exits/exit_fixture.h"
@@ -76,6 +79,41 @@ TEST_F(DataExits, AnswerAsTheyMay) {
       EXPECT_NE(std::string::npos, errorLog().find(message, logged));
     }
   }
+}
+
+TEST_F(DataExits, AreTimedAsOftenAsTheMonitoringAsks) {
+  constexpr std::int32_t medium = 33;  // every eighth call
+  definition.Cd.ChannelMonitoring = definition.Cd.ChannelStatistics = medium;
+  definition.Exits = {};
+  definition.Exits.Send = {{sampleExit("delegating"), ""}};
+  auto pause = std::chrono::milliseconds(0);
+  exits.journal.delegate = [&](auto&, auto&) { std::this_thread::sleep_for(pause); };
+  end();
+  work->pSess = kx::newSession();
+  work->pSess->QMgrMonitoring = {0, 0};
+  ASSERT_EQ(0, start(partner.address())) << errorText();
+
+  const kx::ExitTimes& times = session().StatusEntry->Exits;
+  const auto sendUntilTimed = [&](std::uint32_t count) {
+    for (int calls = 1; calls <= 8; ++calls) {
+      EXPECT_EQ(0, send());
+      if (times.Count == count) return calls;
+    }
+    return 0;
+  };
+  const auto count = times.Count;
+  pause = std::chrono::milliseconds(1);
+  EXPECT_GT(sendUntilTimed(count + 1), 0);
+  const kx::ExitTimes before = times;
+  pause = std::chrono::milliseconds(10);
+  EXPECT_EQ(sendUntilTimed(count + 2), 8);
+  const auto elapsed = static_cast<std::int64_t>(times.Sum - before.Sum);
+  EXPECT_GE(elapsed, 10'000);
+  EXPECT_EQ(times.Minimum, std::min(before.Minimum, elapsed));
+  EXPECT_EQ(times.Maximum, std::max(before.Maximum, elapsed));
+  EXPECT_EQ(times.ShortTerm, (7 * before.ShortTerm + elapsed) / 8);
+  EXPECT_EQ(times.LongTerm, (63 * before.LongTerm + elapsed) / 64);
+  end();  // while the exit finds the journal
 }
 
 TEST_F(DataExits, AreCalledNoMoreOnceTheySayso) {

@@ -105,6 +105,20 @@ TEST(Replies, MayComeInAnyPieces) {
   }
 }
 
+// The fill behind a text counts from the start of its segment, which may end in front of it.
+TEST(Replies, MayComeInSegmentsThatAreNoMultipleOfFour) {
+  SampleQueueManager queueManager;
+  SampleClient client(queueManager);
+  const SampleHandles handles = client.prepareFor(standin::Step::open);
+  const VerbSample& open = *std::ranges::find(verbSamples(), "open", &VerbSample::name);
+  const std::string result = open.call(client.session, handles);
+  constexpr std::size_t inFrontOfTheText = kx::verbHeaderLength + 400;
+  for (std::size_t size = inFrontOfTheText; size < inFrontOfTheText + 100; ++size) {
+    queueManager.failNext(standin::Step::open, {.segmentSize = size});
+    ASSERT_EQ(open.call(client.session, handles), result) << size;
+  }
+}
+
 TEST(Replies, ThatBreakOffAreNoSuccess) {
   for (const Recorded& recorded : recordedReplies()) {
     SCOPED_TRACE(recorded.sample->name);

@@ -37,6 +37,8 @@ std::string connectTo(FlowSession& session, SampleHandles) {
 std::string openTopic(FlowSession& session, SampleHandles) {
   const auto object = own(objectDescriptor("NEWS", KXOT_TOPIC));
   const auto resolved = std::make_unique<char[]>(6), returned = std::make_unique<char[]>(5);
+  char topic[] = "tonight";
+  object->ObjectString = {topic, 0, 0, 7, KXCCSID_DEFAULT};
   object->ResolvedObjectString = {resolved.get(), 0, 6, 0, KXCCSID_DEFAULT};
   const auto block = own(kx::LPOO{});
   block->Flags = kx::openReturnsNames;
@@ -224,7 +226,7 @@ const std::vector<VerbSample>& verbSamples() {
   };
   static const std::vector<VerbSample> samples = {
       {"connect", Step::connect, connectTo, 104},
-      {"open", Step::open, openTopic, 24},
+      {"open", Step::open, openTopic, 40},
       {"open a list", Step::open, openList},
       {"put", Step::put, putOnQueue},
       {"put one", Step::putOne, putOne},

@@ -52,6 +52,11 @@ TEST_F(SessionEnd, PutsOnlyChannelNamesIntoCommands) {
   EXPECT_NE(0, kx::rmsDefineClusterSender(work, "A') CHLTYPE(SDR)    ", "B"));
   EXPECT_NE(std::string::npos, dataDirectory().read("errors/error.log").find("not a channel name"));
   EXPECT_EQ(0, work->Error.Code);
+
+  // A client has no such channels, so one with good names is refused as well.
+  EXPECT_EQ(kx::clusterSenderNotDefined, kx::rmsDefineClusterSender(work, "TO.PARTNER          ", "B"));
+  EXPECT_NE(std::string::npos,
+            dataDirectory().read("errors/error.log").find("Channel TO.PARTNER could not be defined"));
 }
 
 }  // namespace

@@ -276,6 +276,11 @@ void standAround(const KXIEP* configHandle, std::int32_t verb) {
 
 void exitAroundFurtherVerbs(KXAXP* parameters, KXAXC*, std::int32_t*, std::int32_t*) {
   if (parameters->Phase == KXAXPH_END) return;
+  standAround<KXOpenExit>(parameters->ConfigHandle, KXAXV_OPEN);
+  standAround<KXCloseExit>(parameters->ConfigHandle, KXAXV_CLOSE);
+  standAround<KXBeginExit>(parameters->ConfigHandle, KXAXV_BEGIN);
+  standAround<KXCmitExit>(parameters->ConfigHandle, KXAXV_CMIT);
+  standAround<KXCmitExit>(parameters->ConfigHandle, KXAXV_BACK);
   standAround<KXInqExit>(parameters->ConfigHandle, KXAXV_INQ);
   standAround<KXInqExit>(parameters->ConfigHandle, KXAXV_SET);
   standAround<KXStatExit>(parameters->ConfigHandle, KXAXV_STAT);
@@ -297,9 +302,15 @@ class ApiExitsOfFurtherVerbs : public ApiExits {
 TEST_F(ApiExitsOfFurtherVerbs, MayCarryEachOutThemselves) {
   const KXHCONN hconn = application_.hconn;
   KXSTS status = KXSTS_DEFAULT;
+  KXOD od = KXOD_DEFAULT;
   KXSD sd = KXSD_DEFAULT;
   KXHOBJ subscription;
   const std::function<void(std::int32_t*, std::int32_t*)> verbs[] = {
+      [&](auto... answer) { KXOPEN(hconn, &od, KXOO_OUTPUT, nullptr, answer...); },
+      [&](auto... answer) { KXCLOSE(hconn, nullptr, KXCO_NONE, answer...); },
+      [&](auto... answer) { KXBEGIN(hconn, nullptr, answer...); },
+      [&](auto... answer) { KXCMIT(hconn, answer...); },
+      [&](auto... answer) { KXBACK(hconn, answer...); },
       [&](auto... answer) { KXINQ(hconn, queue_, 0, nullptr, 0, nullptr, 0, nullptr, answer...); },
       [&](auto... answer) { KXSET(hconn, queue_, 0, nullptr, 0, nullptr, 0, nullptr, answer...); },
       [&](auto... answer) { KXSTAT(hconn, KXSTAT_QUEUE_MANAGER, &status, answer...); },
@@ -311,7 +322,7 @@ TEST_F(ApiExitsOfFurtherVerbs, MayCarryEachOutThemselves) {
       [&](auto... answer) { KXPUT1(hconn, nullptr, nullptr, nullptr, 0, nullptr, answer...); },
       [&](auto... answer) { KXGET(hconn, queue_, nullptr, nullptr, 0, nullptr, nullptr, answer...); },
   };
-  int called = 0;
+  int called = behindVerbs;
   for (const auto& verb : verbs) {
     SCOPED_TRACE(called);
     Answer answer;
@@ -319,7 +330,8 @@ TEST_F(ApiExitsOfFurtherVerbs, MayCarryEachOutThemselves) {
     EXPECT_EQ(answer, done);
     EXPECT_EQ(behindVerbs, ++called);
   }
-  for (const Step step : {Step::inquire, Step::set, Step::status, Step::subscribe, Step::subscriptionRequest})
+  for (const Step step : {Step::open, Step::commit, Step::backOut, Step::inquire, Step::set, Step::status,
+                          Step::subscribe, Step::subscriptionRequest})
     EXPECT_EQ(queueManager_.requests(step), 0);
 }
 

@@ -154,12 +154,13 @@ TEST_F(MessagesToAList, HaveAnAnswerAndARecordForEachQueue) {
   EXPECT_EQ(responses[1].Reason, KXRC_OBJECT_NAME_UNKNOWN);
   EXPECT_EQ(responses[2].CompCode, KXCC_OK);
 
-  for (const std::int32_t response : {KXPMO_SYNC_RESPONSE, KXPMO_ASYNC_RESPONSE}) {
-    SCOPED_TRACE(response);
+  for (const std::int32_t options :
+       {KXPMO_SYNC_RESPONSE, KXPMO_ASYNC_RESPONSE, KXPMO_ASYNC_RESPONSE | KXPMO_NEW_CORREL_ID}) {
+    SCOPED_TRACE(options);
     Record records[3]{{"", "to A"}, {"", "to nobody"}, {"", "to B"}};
     KXMD md = KXMD_DEFAULT;
     md.Persistence = KXPER_NOT_PERSISTENT;
-    KXPMO pmo = putOptions(KXPMO_NO_SYNCPOINT | KXPMO_NEW_MSG_ID | response);
+    KXPMO pmo = putOptions(KXPMO_NO_SYNCPOINT | KXPMO_NEW_MSG_ID | options);
     pmo.Version = 2;
     pmo.RecsPresent = 3;
     pmo.PutMsgRecFields = KXPMRF_MSG_ID | KXPMRF_CORREL_ID;
@@ -171,6 +172,8 @@ TEST_F(MessagesToAList, HaveAnAnswerAndARecordForEachQueue) {
     expectMessage("A", records[0]);
     expectMessage("B", records[2]);
     EXPECT_NE(std::memcmp(records[0].msgId, records[2].msgId, sizeof records[0].msgId), 0);
+    const bool isNew = (options & KXPMO_NEW_CORREL_ID) != 0;
+    EXPECT_EQ(std::string_view(records[2].correlId, 4) != "to B", isNew);
   }
 }
 

@@ -5,7 +5,8 @@
 
 #include "lib/client/records/connection_record.h"
 #include "lib/kxi/exported_verbs.h"
-#include "tests/client/verbs/application.h"
+#include "tests/client/properties/property_access.h"
+#include "tests/client/verbs/every_verb.h"
 
 namespace {
 
@@ -13,10 +14,13 @@ using Lines = std::vector<std::string>;
 
 class Traces : public VerbTest {
  protected:
+  void prepare() override { queueManager_.defineTopic("PRICES", "prices"); }
+
+  // Of one function, or with an empty name of all that the client does.
   Lines traceOf(std::string_view function, auto verb) {
     std::mutex mutex;
     Lines lines;
-    const std::string head = " " + std::string(function) + " ";
+    const std::string head = function.empty() ? " 20." : " " + std::string(function) + " ";
     kx::setTraceSink([&](std::string_view line) {
       const std::lock_guard lock(mutex);
       const auto at = line.find(head);
@@ -25,6 +29,18 @@ class Traces : public VerbTest {
     verb();
     kx::setTraceSink({});
     return lines;
+  }
+  // The verbs whose heads end with this mark.
+  static Lines verbsWith(std::string_view mark, const Lines& lines) {
+    Lines verbs;
+    for (const std::string& line : lines)
+      if (line.ends_with(mark))
+        verbs.push_back(line.substr(line.find(' ') + 1, line.size() - line.find(' ') - 1 - mark.size()));
+    return verbs;
+  }
+  static std::size_t outcomesIn(const Lines& lines) {
+    return static_cast<std::size_t>(
+        std::ranges::count_if(lines, [](const std::string& line) { return line.ends_with(" Reason:"); }));
   }
   static bool isDump(std::string_view line) { return line.starts_with("0000"); }
 
@@ -64,6 +80,53 @@ TEST_F(Traces, OfAPutTellItsArgumentsAndItsOutcome) {
                           "Reason:",
                           activity,
                           "exit rc=00000000"}));
+}
+
+TEST_F(Traces, OfEveryVerbReachFromItsArgumentsToItsOutcome) {
+  kx::xihProcess.traceDetail = true;
+  for (const VerbCall& verb : everyVerb()) {
+    SCOPED_TRACE(verb.name);
+    ASSERT_EQ(application_.open("Q", KXOO_INPUT_SHARED | KXOO_OUTPUT, &queue_), done);
+    const Lines lines = traceOf("", [&] { EXPECT_EQ(verb.call(application_, queue_), done); });
+    const Lines begun = verbsWith(" >>", lines);
+    EXPECT_FALSE(begun.empty());
+    EXPECT_EQ(begun, verbsWith(" <<", lines));
+    EXPECT_EQ(outcomesIn(lines), begun.size());
+  }
+  kx::xihProcess.traceDetail = false;
+}
+
+TEST_F(Traces, OfPropertiesTellTheirNamesAndValues) {
+  const KXHCONN hconn = application_.hconn;
+  const Lines lines = traceOf("", [&] {
+    KXHMSG handle = newHandle(hconn, {{"colour", {KXTYPE_STRING, "red"}}});
+    EXPECT_EQ(propertiesOf(hconn, handle).size(), 1U);
+    KXCHARV name = propertyName("colour");
+    KXMD md = KXMD_DEFAULT;
+    KXMHBO toBuffer = KXMHBO_DEFAULT;
+    KXBMHO fromBuffer = KXBMHO_DEFAULT;
+    KXDMPO deletion = KXDMPO_DEFAULT;
+    KXDMHO end = KXDMHO_DEFAULT;
+    char buffer[200];
+    std::int32_t length = 0, left = 0;
+    Answer answer;
+    KXMHBUF(hconn, handle, &toBuffer, &name, &md, sizeof buffer, buffer, &length, &answer.compCode,
+            &answer.reason);
+    EXPECT_EQ(answer, done);
+    KXBUFMH(hconn, handle, &fromBuffer, &md, length, buffer, &left, &answer.compCode, &answer.reason);
+    EXPECT_EQ(answer, done);
+    KXDLTMP(hconn, handle, &deletion, &name, &answer.compCode, &answer.reason);
+    EXPECT_EQ(answer, done);
+    KXDLTMH(hconn, &handle, &end, &answer.compCode, &answer.reason);
+    EXPECT_EQ(answer, done);
+  });
+  const Lines verbs{"KXCRTMH", "KXSETMP", "KXINQMP", "KXINQMP", "KXMHBUF", "KXBUFMH", "KXDLTMP", "KXDLTMH"};
+  EXPECT_EQ(verbsWith(" >>", lines), verbs);
+  EXPECT_EQ(verbsWith(" <<", lines), verbs);
+  EXPECT_EQ(outcomesIn(lines), verbs.size());
+  for (const char* dumped : {"|colour|", "|red|"})
+    EXPECT_NE(std::ranges::find_if(lines, [&](const auto& line) { return line.ends_with(dumped); }),
+              lines.end());
 }
 
 TEST_F(Traces, ShowOfAMessageWhatTheSettingAllows) {

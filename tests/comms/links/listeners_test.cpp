@@ -1,10 +1,4 @@
 // A program that listens through the library. Nothing interrupts these listeners, so each is a process.
-#include <fcntl.h>
-#include <signal.h>
-#include <spawn.h>
-#include <sys/wait.h>
-#include <unistd.h>
-
 #include <barrier>
 #include <memory>
 #include <thread>
@@ -12,41 +6,14 @@
 #include "tests/comms/links/link_conversation.h"
 #include "tests/comms/links/over_links.h"
 #include "tests/programs_directory.h"
+#include "tests/twb/harness/process.h"
 
 namespace {
 
-class ListenerProcess {
+class ListenerProcess : public harness::Process {
  public:
-  explicit ListenerProcess(const LinkTransport& transport) {
-    int ends[2];
-    EXPECT_EQ(pipe2(ends, O_CLOEXEC), 0);
-    posix_spawn_file_actions_t actions;
-    posix_spawn_file_actions_init(&actions);
-    posix_spawn_file_actions_adddup2(&actions, ends[1], STDOUT_FILENO);
-    std::string program = KX_BUILD_DIRECTORY "/echo_listener";
-    auto type = std::to_string(transport.type);
-    char* const arguments[] = {program.data(), type.data(), nullptr};
-    EXPECT_EQ(posix_spawn(&process_, program.c_str(), &actions, nullptr, arguments, environ), 0);
-    posix_spawn_file_actions_destroy(&actions);
-    close(ends[1]);
-    output_ = ends[0];
-  }
-  ~ListenerProcess() {
-    if (process_ > 0 && kill(process_, SIGKILL) == 0) waitpid(process_, nullptr, 0);
-    close(output_);
-  }
-  ListenerProcess(const ListenerProcess&) = delete;
-  ListenerProcess& operator=(const ListenerProcess&) = delete;
-
-  std::string nextLine() const {
-    std::string line;
-    for (char c; read(output_, &c, 1) == 1 && c != '\n';) line += c;
-    return line;
-  }
-
- private:
-  pid_t process_ = 0;
-  int output_ = -1;
+  explicit ListenerProcess(const LinkTransport& transport)
+      : Process({KX_BUILD_DIRECTORY "/echo_listener", std::to_string(transport.type)}) {}
 };
 
 class LinkListeners : public OverEachLink {
@@ -68,7 +35,7 @@ class LinkListeners : public OverEachLink {
 };
 
 TEST_P(LinkListeners, ServeThreeCallersAtOnceAndNameThem) {
-  const ListenerProcess listener(GetParam());
+  ListenerProcess listener(GetParam());
   std::barrier allThere(3);
   std::vector<std::jthread> callers;
   for (const char filling : {'a', 'b', 'c'})
@@ -82,13 +49,13 @@ TEST_P(LinkListeners, ServeThreeCallersAtOnceAndNameThem) {
   const std::map<std::uint16_t, std::string> names{{kx::transportNetbios, "CLIENT"},
                                                    {kx::transportSpx, "00000001.000000000001"},
                                                    {kx::transportLu62, "LOCAL.LU"}};
-  for (int i = 0; i < 3; ++i) EXPECT_EQ(listener.nextLine(), names.at(GetParam().type));
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(listener.readLine(), names.at(GetParam().type));
 }
 
 TEST_P(LinkListeners, KeepTheirNameForAsLongAsTheyLive) {
   std::optional<ListenerProcess> listener(GetParam());
   const auto caller = call();
-  EXPECT_EQ(ListenerProcess(GetParam()).nextLine(), "20009255");
+  EXPECT_EQ(ListenerProcess(GetParam()).readLine(), "20009255");
   expectEcho(*caller, segmentOf(100));
 
   listener.emplace(GetParam());  // kills the first

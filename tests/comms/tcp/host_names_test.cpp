@@ -166,6 +166,23 @@ TEST_F(HostNames, AMessageShowsNameAndAddress) {
   EXPECT_EQ(kx::receiveFailed, work.Error.Code);
 }
 
+TEST_F(HostNames, OfThePartnerAreLookedUpOnce) {
+  hosts = {{"partner.example", {"10.0.0.1"}}};
+  allocate();
+  std::strcpy(conversation->PeerName, "10.0.0.1(1414)");
+  nameLookups = 0;
+  const auto ask = [&] {
+    return kx::cciTcpControl(&work, conversation, kx::TransportQuestion::hostNames, nullptr);
+  };
+  EXPECT_EQ(0, ask());
+  EXPECT_EQ(0, nameLookups) << "nobody wants names";
+  conversation->Options2 |= kx::tcpLookupOnError;
+  EXPECT_EQ(0, ask());
+  EXPECT_EQ(0, ask());
+  EXPECT_EQ(1, nameLookups);
+  EXPECT_STREQ("partner.example", conversation->pPeerHostNameList);
+}
+
 TEST_F(HostNames, AnAddressFillsItsField) {
   hosts = {{"partner.example", {"10.0.0.1"}}};
   allocate();

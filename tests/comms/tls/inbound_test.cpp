@@ -57,7 +57,8 @@ class Inbound : public SecureChannel {
     current = this;
     Program program(command);
     program.type(makeSegment("hello\n"));
-    EXPECT_EQ(outcome.wait_for(std::chrono::minutes(1)), std::future_status::ready) << program.output();
+    if (outcome.wait_for(std::chrono::minutes(1)) != std::future_status::ready)
+      throw std::runtime_error("no conversation came: " + program.output());
     const auto found = outcome.get();
     if (found.received == 0) {
       EXPECT_TRUE(eventually([&] { return contains(program.output(), makeSegment("HELLO\n")); }))

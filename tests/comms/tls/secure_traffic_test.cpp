@@ -197,6 +197,18 @@ TEST_P(SecureTraffic, BreaksOnABadLineAndGivesNoWrongData) {
   }
 }
 
+TEST_P(SecureTraffic, BreaksOnASegmentWithAWrongHead) {
+  for (const std::size_t position : {0, 4}) {  // the eye-catcher, and the length
+    ASSERT_EQ(application.start(), done);
+    ASSERT_EQ(application.put(application.queue, "kept"), done);
+    queueManager.failNext(Step::get, {.edit = [=](standin::Bytes& reply) { reply.at(position) = 0xFF; }});
+    std::string got(100, '.');
+    EXPECT_EQ(application.get(application.queue, &got), failed(KXRC_CONNECTION_BROKEN)) << position;
+    application.disconnect();
+    EXPECT_PRED2(contains, newInLog(), "ZVT9207") << position;
+  }
+}
+
 TEST_P(SecureTraffic, NoticesAPartnerThatHasDied) {
   application.definition.HeartbeatInterval = 2;
   ASSERT_EQ(application.start(), done);
