@@ -140,8 +140,23 @@ std::int32_t optionsToSubscribeAgain(std::int32_t options) {
   return (options & KXSO_ALTER) != 0 ? options | KXSO_CREATE : options;
 }
 
-// The half of a subscription that the application has closed came back with the other. A durable one may have
-// been closed for good.
+// Whether the queue manager gave the subscription up when the application closed it. Then only its managed
+// queue is left, and somebody else may have its name.
+bool isGivenUp(const RMOH& subscription) {
+  constexpr std::int32_t mayOutliveClose = KXSO_DURABLE | KXSO_RESUME | KXSO_ALTER;
+  return (subscription.Flags & objectLogicallyDeleted) != 0 &&
+         ((subscription.CloseOptions & KXCO_DELETE) != 0 ||
+          (subscription.SubscriptionDescriptor->Options & mayOutliveClose) == 0);
+}
+
+// The managed queue comes back only with a subscription.
+void makeAnonymous(KXSD* descriptor) {
+  descriptor->Options &= ~(KXSO_DURABLE | KXSO_RESUME | KXSO_ALTER);
+  descriptor->Options |= KXSO_CREATE;
+  descriptor->SubName = KXCHARV_DEFAULT;
+}
+
+// The half of a subscription that the application has closed came back with the other.
 void closeIfDeleted(const RKXC& connection, const RMOH* object) {
   if (object == nullptr || (object->Flags & objectLogicallyDeleted) == 0) return;
   KXHOBJ hobj = object->ClientHandle;
@@ -152,6 +167,7 @@ void closeIfDeleted(const RKXC& connection, const RMOH* object) {
 void reopenSubscription(Walk& walk, const RMOH& subscription) {
   KXSD descriptor = *subscription.SubscriptionDescriptor;
   descriptor.SubExpiry = expiryLeft(subscription);
+  if (isGivenUp(subscription)) makeAnonymous(&descriptor);
   descriptor.Options = optionsToSubscribeAgain(descriptor.Options);
   const ReconnectOutcome outcome = subscribe(*walk.connection, subscription.DestinationHandle, descriptor);
   if (outcome.CompCode == KXCC_FAILED) {

@@ -136,4 +136,25 @@ TEST_F(ReopenedHandles, OfAQueueDoNotBringItsRemovedSubscriptionBack) {
             failed(KXRC_OBJECT_NAME_UNKNOWN));
 }
 
+TEST_F(ReopenedHandles, OfAQueueLeaveTheNameOfItsClosedSubscriptionToTheNextOne) {
+  constexpr std::int32_t options = KXSO_CREATE | KXSO_MANAGED;
+  KXHOBJ successor = KXHOBJ_NONE, itsSubscription = KXHOBJ_NONE;
+  for (const bool wasDurable : {true, false}) {
+    const char* name = wasDurable ? "MINE" : "OURS";
+    ASSERT_EQ(subscribe(wasDurable ? options | KXSO_DURABLE : options, &managed_, &subscription_, name),
+              done);
+    Answer answer;
+    KXCLOSE(application_.hconn, &subscription_, wasDurable ? KXCO_DELETE : KXCO_NONE, &answer.compCode,
+            &answer.reason);
+    ASSERT_EQ(answer, done);
+    ASSERT_EQ(subscribe(options | KXSO_DURABLE, &successor, &itsSubscription, name), done);
+    publish("before");
+    for (int restarts = 0; restarts < 2; ++restarts) ASSERT_NO_FATAL_FAILURE(restart());
+    publish("after");
+    EXPECT_EQ(next(successor), "before");
+    EXPECT_EQ(next(successor), "after");
+    EXPECT_EQ(next(managed_), "2033");
+  }
+}
+
 }  // namespace
