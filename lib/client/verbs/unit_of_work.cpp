@@ -50,9 +50,14 @@ bool isReconnectedWithoutUnitOfWork(VerbFrame& verb) {
   return isReconnected(verb);
 }
 
+// One that the queue manager has backed out by itself has ended, too.
+bool hasEnded(const VerbFrame& verb) {
+  return *verb.reason == KXRC_NONE || *verb.reason == KXRC_UNIT_OF_WORK_BACKED_OUT;
+}
+
 // Once the queue manager has ended it, the next unit of work settles its transaction model anew.
 void noteEndOfUnitOfWork(const VerbFrame& verb) {
-  if (*verb.reason != KXRC_NONE && *verb.reason != KXRC_UNIT_OF_WORK_BACKED_OUT) return;
+  if (!hasEnded(verb)) return;
   forgetUnitOfWork(verb.connection);
   verb.connection->TransactionFlags &= ~(transactionLocalModel | transactionModelSettled);
 }
@@ -69,7 +74,7 @@ void rreqBackoutAfterFailure(VerbFrame& verb) {
   forgetUnitOfWork(verb.connection);
   exchangeBackOut(verb);
   // One that refuses still has the work, so the next commit must not succeed either.
-  if (!isReconnected(verb) && verb.failed() && !isDisconnected(verb))
+  if (!isReconnected(verb) && verb.failed() && !hasEnded(verb) && !isDisconnected(verb))
     verb.connection->Flags |= connUnitOfWorkLost;
   rpqScheduleDispatch(verb.work, verb.connection, nullptr, 1, verb.compCode, verb.reason);
   verb.fail(KXRC_UNIT_OF_WORK_BACKED_OUT);

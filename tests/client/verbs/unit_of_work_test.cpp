@@ -41,6 +41,13 @@ TEST_F(UnitsOfWork, ThatAreLostAreNotCommittedWhereTheQueueManagerRefusesToBackO
   EXPECT_EQ(application_.commit(), failed(KXRC_UNIT_OF_WORK_BACKED_OUT));
   EXPECT_EQ(application_.commit(), done);
 
+  lose();
+  queueManager_.failNext(Step::backOut,
+                         {.result = standin::Result{KXCC_FAILED, KXRC_UNIT_OF_WORK_BACKED_OUT}});
+  EXPECT_EQ(application_.commit(), failed(KXRC_UNIT_OF_WORK_BACKED_OUT));
+  EXPECT_EQ(application_.put(queue_, "next", KXPMO_SYNCPOINT), done);
+  EXPECT_EQ(application_.backOut(), done);
+
   for (const bool refuses : {false, true}) {
     lose();
     if (refuses) queueManager_.failNext(Step::backOut, {.times = 0, .result = refusal});
