@@ -84,12 +84,12 @@ void joinUnitOfWork(RKXC* connection) {
 }
 
 // The message may have been asked for before the consumer registered with another syncpoint option.
-std::int32_t optionsOfRequest(ProxyQueue* queue, const ProxyMessage& message) {
+std::int32_t optionsOfRequest(const ProxyQueue& queue, const ProxyMessage& message) {
   constexpr std::int32_t syncpointOptions =
       KXGMO_SYNCPOINT | KXGMO_NO_SYNCPOINT | KXGMO_SYNCPOINT_IF_PERSISTENT;
-  const std::int32_t options = queue->ConsumerGmo.Options;
-  if (queue->Multicast || hasStatus(*queue, queueBrowseMode)) return options;
-  return (options & ~syncpointOptions) | wayOfTaking(queue, message.SelectionIndex);
+  const std::int32_t options = queue.ConsumerGmo.Options;
+  if (queue.Multicast || hasStatus(queue, queueBrowseMode)) return options;
+  return (options & ~syncpointOptions) | message.WayOfTaking;
 }
 
 void callWithMessage(const Turn& turn, ProxyQueue* queue, ProxyMessage* message, ShortLock& lock) {
@@ -103,7 +103,7 @@ void callWithMessage(const Turn& turn, ProxyQueue* queue, ProxyMessage* message,
                    queue->ConsumerGmo};
   KXCBC& context = call.callback.Context;
   call.gmo.Version = KXGMO_LAST_VERSION;
-  call.gmo.Options = optionsOfRequest(queue, *message);
+  call.gmo.Options = optionsOfRequest(*queue, *message);
   call.callback.Md = &message->MsgDescriptor;
   call.callback.Gmo = &call.gmo;
   context.BufferLength = message->MsgLength;

@@ -57,7 +57,7 @@ bool isBrowsed(ProxyQueue* queue, const MessageSegment& segment) {
 
 bool isUnderSyncpoint(const Arrival& arrival, const ProxyMessage& message) {
   if (message.ReasonCode == KXRC_TRUNCATED_NOT_ACCEPTED) return false;
-  switch (wayOfTaking(arrival.queue, message.SelectionIndex)) {
+  switch (message.WayOfTaking) {
     case KXGMO_SYNCPOINT: return true;
     case KXGMO_SYNCPOINT_IF_PERSISTENT: return message.MsgDescriptor.Persistence == KXPER_PERSISTENT;
     case 0: return isSyncpointDefault(*arrival.session);
@@ -93,6 +93,7 @@ void describe(const Arrival& arrival, const MessageSegment& segment, ProxyMessag
   message->CompCode = start.ReasonCode != KXRC_NONE ? KXCC_WARNING : KXCC_OK;
   message->ReasonCode = start.ReasonCode;
   message->SelectionIndex = segment.SelectionIndex;
+  message->WayOfTaking = wayOfTaking(arrival.queue, segment.SelectionIndex);
   message->KXMDLen = static_cast<std::uint16_t>(start.Descriptor.size());
   message->Status = start.MsgFlags;
   message->ActMsgLength = start.ActMsgLength;

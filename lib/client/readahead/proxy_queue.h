@@ -49,6 +49,7 @@ struct ProxyMessage {
   std::int32_t ReasonCode = KXRC_NONE;
   std::int64_t AddedTime = 0;  // seconds; 0 where nothing is purged
   std::uint16_t SelectionIndex = 0;
+  std::uint16_t WayOfTaking = 0;  // of that selection, since the queue remembers only the latest ones
   std::uint16_t KXMDLen = 0;
   std::uint16_t Status = 0;
   std::uint8_t MsgToken[16]{};

@@ -601,6 +601,34 @@ TEST_F(Callbacks, GetAMessageOnceThatComesWhileTheyChangeTheirSyncpointOption) {
   }
 }
 
+TEST_F(Callbacks, HearHowTheirMessageWasAskedForHoweverManyGetsCameSince) {
+  begin({.level = 12});  // whose gets and consumers share what has come
+  const KXHOBJ hobj = open(0);
+  Listener consumer, other;
+  consumer.action = [](const Call& call) { EXPECT_EQ(call.getOptions & ~KXGMO_WAIT, KXGMO_NO_SYNCPOINT); };
+  other.action = [&](const Call& call) {
+    if (!other.log().empty()) return;
+    supply({"one"});
+    awaitDepth(hobj, 1);
+    for (std::uint16_t number = 1; number <= 256; ++number) {
+      KXMD md = KXMD_DEFAULT;
+      std::memcpy(md.MsgId, &number, sizeof number);
+      KXGMO gmo = getOptions(KXGMO_SYNCPOINT);
+      std::int32_t length = 0;
+      Answer answer;
+      KXGET(call.hconn, hobj, &md, &gmo, 0, nullptr, &length, &answer.compCode, &answer.reason);
+      ASSERT_EQ(answer, failed(KXRC_NO_MSG_AVAILABLE));
+    }
+  };
+  ASSERT_EQ(consumer.consume(hconn(), hobj, KXGMO_NO_SYNCPOINT), done);
+  ASSERT_EQ(other.consume(hconn(), open(0, "R")), done);
+  ASSERT_EQ(control(hconn(), KXOP_START), done);
+  ASSERT_TRUE(eventually([&] { return queueManager_->requests(Step::requestMessages) == 2; }));
+  queueManager_->inhibitGets("R");
+  EXPECT_EQ(consumer.await(1), Log{"one"});
+  end();
+}
+
 TEST_F(Callbacks, AreLoadedByNameAndStayLoadedWhileTheyRun) {
   begin();
   constexpr const char* library = KX_BUILD_DIRECTORY "/sample_callback.so";
