@@ -134,6 +134,15 @@ bool rpqIsReadingAhead(const ProxyQueue* queue) {
   return queue->ReadsAhead;
 }
 
+bool rpqHoldsLeftMessage(ProxyQueue* queue) {
+  if (!queue->pConn->Consumption.HasCallbacks) return false;
+  constexpr std::uint32_t kind = elementMessage | elementUnderSyncpoint | elementBrowsed;
+  const ShortLock lock(queue->Mutex);
+  const ProxyMessage* element = hasConsumer(*queue) ? nullptr : queue->pQueueOldest;
+  while (element != nullptr && (element->Type & kind) != elementMessage) element = element->Newer;
+  return element != nullptr;
+}
+
 void rpqWakeReaders(RKXC* connection) {
   if (connection->ObjectHandles != nullptr)
     zutLookupIterate(connection->ObjectHandles, LookupWalk::locked, wakeReader, nullptr);

@@ -24,6 +24,9 @@ void rpqDeleteProxyQueue(Work* work, ProxyQueue* queue);
 
 // False while a queue only stands by for a consumer.
 bool rpqIsReadingAhead(const ProxyQueue* queue);
+// Whether a consumer has gone without a message that the queue manager no longer has. What came under
+// syncpoint goes back there at the end of its unit of work.
+bool rpqHoldsLeftMessage(ProxyQueue* queue);
 // The options are of whole length, whatever their version. The third word of getData, where given, holds
 // options of the library's own callers.
 void rpqGet(Work* work, ProxyQueue* queue, KXMD* md, KXGMO* gmo, std::int32_t bufferLength, void* buffer,

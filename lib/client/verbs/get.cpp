@@ -56,6 +56,13 @@ struct Source {
   bool isMulticast = false;
 };
 
+bool takesLeftMessage(const VerbFrame& verb, const GetCall& get, ProxyQueue* queue) {
+  constexpr std::int32_t asksForAnother = KXGMO_BROWSE_FIRST | KXGMO_BROWSE_NEXT | KXGMO_BROWSE_UNDER_CURSOR |
+                                          KXGMO_MSG_UNDER_CURSOR | KXGMO_UNLOCK;
+  return !isInSyncpoint(verb, *get.gmo) && (get.gmo->Options & asksForAnother) == 0 &&
+         rpqHoldsLeftMessage(queue);
+}
+
 bool findSource(VerbFrame& verb, const GetCall& get, Source* source) {
   *source = {};
   const RSES& session = *verb.work->pSess;
@@ -69,8 +76,8 @@ bool findSource(VerbFrame& verb, const GetCall& get, Source* source) {
     verb.fail(isSubscription ? KXRC_OBJECT_HANDLE_INVALID : KXRC_NOT_OPEN_FOR_INPUT);
     return false;
   }
-  const bool asksDirectly =
-      (session.CapabilityFlags3 & capability3DirectGet) != 0 && !rpqIsReadingAhead(object->Proxy);
+  const bool asksDirectly = (session.CapabilityFlags3 & capability3DirectGet) != 0 &&
+                            !rpqIsReadingAhead(object->Proxy) && !takesLeftMessage(verb, get, object->Proxy);
   if (source->isMulticast || !asksDirectly) source->ahead = object->Proxy;
   return true;
 }

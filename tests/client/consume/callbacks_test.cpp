@@ -629,6 +629,32 @@ TEST_F(Callbacks, HearHowTheirMessageWasAskedForHoweverManyGetsCameSince) {
   end();
 }
 
+// It has left the queue manager, and no back out could give it back.
+TEST_F(Callbacks, LeaveAMessageThatTheyHaveNotTakenToGetsOutsideSyncpoint) {
+  begin();
+  const KXHOBJ hobj = open(0);
+  Listener consumer, other;
+  other.action = [&](const Call& call) {
+    if (!other.log().empty()) return;
+    supply({"one"});
+    awaitDepth(hobj, 1);
+    EXPECT_EQ(change(call.hconn, KXOP_DEREGISTER, hobj), done);
+  };
+  ASSERT_EQ(consumer.consume(hconn(), hobj, KXGMO_NO_SYNCPOINT), done);
+  ASSERT_EQ(other.consume(hconn(), open(0, "R")), done);
+  ASSERT_EQ(control(hconn(), KXOP_START), done);
+  ASSERT_TRUE(eventually([&] { return queueManager_->requests(Step::requestMessages) == 2; }));
+  queueManager_->inhibitGets("R");
+  other.await(1);
+  EXPECT_EQ(control(hconn(), KXOP_STOP), done);
+  supply({"two", "three"});
+  EXPECT_EQ(next(hobj, KXGMO_SYNCPOINT), "two");
+  EXPECT_EQ(next(hobj), "one");
+  EXPECT_EQ(next(hobj), "three");
+  EXPECT_EQ(consumer.log(), Log{});
+  end();
+}
+
 TEST_F(Callbacks, AreLoadedByNameAndStayLoadedWhileTheyRun) {
   begin();
   constexpr const char* library = KX_BUILD_DIRECTORY "/sample_callback.so";
