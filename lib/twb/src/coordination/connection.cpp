@@ -59,6 +59,8 @@ void reportOutage(twbCMNode& node) {
 void sendConnectNode(twbCMNode& node) {
   // A manager that does not know the node numbers its map updates anew.
   node.update_sqn = {};
+  twbcm_cli_flush_requests(
+      node, [](const twbCMRequest& request) { return request.msg_type == TWBCM_MSG_GET_MAP_UPDATE; });
   twbcm_cli_send_message(node.client, {.type = TWBCM_MSG_CONNECT_NODE, .node = &node});
 }
 
@@ -76,8 +78,7 @@ void endWhatConcernedTheLastManager(twbCMNode& node) {
     if (node.maps[static_cast<std::size_t>(slot)].status == MapStatus::removing) clearRemovedMap(node, slot);
   twbcm_cli_flush_requests(node, [](const twbCMRequest& request) {
     const MapStatus awaited = mapStatusAwaiting(request.msg_type);
-    return awaited == MapStatus::restoring || awaited == MapStatus::removing ||
-           request.msg_type == TWBCM_MSG_GET_MAP_UPDATE;
+    return awaited == MapStatus::restoring || awaited == MapStatus::removing;
   });
 }
 

@@ -205,6 +205,21 @@ TEST_F(ClientConnection, AHeartbeatAsksForMissedUpdatesButNotWithoutEnd) {
   EXPECT_EQ(updatesAfter(u16(2) + entry(300) + entry(300, 13)), 5U + 256);
 }
 
+TEST_F(ClientConnection, UpdatesThatOneManagerNumberedAreNotAskedOfTheNext) {
+  using harness::u16, harness::u32, harness::u64;
+  Manager first(network[1]), standBy(network[2]);
+  TestNode node({first.endpoint(), standBy.endpoint()});
+  beatQuickly(node, 2000);
+  node.connect();
+  first.setFault(manager::GetMapUpdate, {Fault::drop});
+  first.send(first.clients().at(0), answerTo(manager::Heartbeat), u16(1) + u16(12) + u64(node.id()) + u32(5));
+  ASSERT_TRUE(eventually([&] { return first.arrivals(manager::GetMapUpdate) >= 5; }));
+  first.setSilent(true);
+  ASSERT_TRUE(standBy.waitFor(manager::ConnectNode));
+  EXPECT_TRUE(eventually([&] { return node.hasNothingOutstanding(); }));
+  EXPECT_EQ(standBy.arrivals(manager::GetMapUpdate), 0U);
+}
+
 TEST_F(ClientConnection, ATierNodeKeepsItsLeadershipUntilItIsWithdrawnOrGivenUp) {
   Manager first(network[1]), standBy(network[2]);
   TestNode node({first.endpoint(), standBy.endpoint()}, NodeType::tier);
