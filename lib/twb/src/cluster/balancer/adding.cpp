@@ -91,6 +91,28 @@ int addAgain(VyrLBDestination& known) {
                 shown.partitionId, shown.index, topic.stream.streamIdText);
 }
 
+// ---- Counting ----
+
+// A destination is counted before it is added: when the application hears of it, what it submits is no longer
+// passed over. While the count is too high, the topic sends nothing.
+class CountedDestination {
+ public:
+  explicit CountedDestination(VyrLBPartitionState& partition) : partition_(partition) {
+    ++partition.destinationCount;
+  }
+  ~CountedDestination() {
+    if (!added) --partition_.destinationCount;
+    vyrLBWakeThread(partition_.topic.balancer);
+  }
+  CountedDestination(const CountedDestination&) = delete;
+  CountedDestination& operator=(const CountedDestination&) = delete;
+
+  bool added = false;
+
+ private:
+  VyrLBPartitionState& partition_;
+};
+
 // ---- The inner topic ----
 
 // The load is told by the acknowledgements, and a failure by the probes.
@@ -112,7 +134,7 @@ int vyrlb_create_dest_topic(VyrLBPartitionState& partition, vyrTxDestination des
   vyrTxTopicParameters parameters = outer.given();
   char displayName[sizeof parameters.topic_name];
   copyText(displayName, formatted("%s#%d.%d", outer.displayName.c_str(), partition.given.partition_id,
-                                  partition.destinationCount.load()));
+                                  partition.destinationCount - 1));  // but for this one
   copyText(parameters.topic_name, textOf(partition.given.topic_name));
   parameters.display_name = displayName;
   parameters.transport = VYR_TRANSPORT_MBU;
@@ -127,16 +149,11 @@ int vyrlb_create_dest_topic(VyrLBPartitionState& partition, vyrTxDestination des
   int error = VYR_ERR_STRUCTURE_INIT;
   vyrTxTopicHandle handle;
   const BalancerLink link{outer.shared_from_this(), record};
-  // Counted first: when the application hears of a destination, what it submits is no longer passed over.
-  ++partition.destinationCount;
   if (destination.header.marker != VYR_STRUCT_MARKER ||
-      vyrT_Create_Topic(outer.instance.number, &parameters, handle, &link, &error) != VYR_SUCCESS) {
-    --partition.destinationCount;
-    vyrLBWakeThread(partition.topic.balancer);
+      vyrT_Create_Topic(outer.instance.number, &parameters, handle, &link, &error) != VYR_SUCCESS)
     return refuse(partition.topic, error, says::balancer::innerTopicNotCreated,
                   textOf(destination.dest_address), destination.dest_data_port, destination.lb_partition_id,
                   error);
-  }
   created = findTopic(outer.instance, handle.slot);
   return 0;
 }
@@ -156,6 +173,7 @@ int addNewcomer(VyrLBPartitionState& partition, const vyrTxDestination& given) {
   record->window =
       Ring<WindowEntry>(static_cast<std::size_t>(partition.given.window_size) + spareWindowEntries);
   record->lastPacket = record->lastAcknowledged = topic.stream.instance.topics.firstSequence - 1;
+  CountedDestination counted(partition);
   StreamPtr stream;
   if (const int error = vyrlb_create_dest_topic(partition, given, record, stream)) return error;
   const DestinationPtr target = onlyDestinationOf(*stream);
@@ -166,7 +184,7 @@ int addNewcomer(VyrLBPartitionState& partition, const vyrTxDestination& given) {
   record->target = target;
   topic.withDestinations |= partition.bit();
   topic.changed = true;
-  vyrLBWakeThread(topic.balancer);
+  counted.added = true;
   return 0;
 }
 
@@ -184,22 +202,17 @@ int addToBalanced(VyrLBPartitionState& partition, const vyrTxDestination& given)
 }
 
 int addToBroadcast(VyrLBPartitionState& partition, const vyrTxDestination& given) {
+  CountedDestination counted(partition);
   int error = 0;
   if (partition.broadcast != nullptr) {
-    ++partition.destinationCount;
     update_mbu_dest(*partition.broadcast, given, &error, "vyrTxAddDestination", ChangeKind::add);
-    if (error != 0) --partition.destinationCount;
-    return error;
+  } else if (StreamPtr created; (error = vyrlb_create_dest_topic(partition, given, nullptr, created)) == 0) {
+    const std::lock_guard hold(partition.topic.lock);
+    partition.broadcast = created;
+    partition.hasBroadcast = true;
   }
-  StreamPtr created;
-  error = vyrlb_create_dest_topic(partition, given, nullptr, created);
-  if (error != 0) return error;
-
-  const std::lock_guard hold(partition.topic.lock);
-  partition.broadcast = created;
-  partition.hasBroadcast = true;
-  vyrLBWakeThread(partition.topic.balancer);
-  return 0;
+  counted.added = error == 0;
+  return error;
 }
 
 int add(VyrLBTopic& topic, const vyrTxDestination& given) {
