@@ -231,7 +231,10 @@ enum {
  *
  * accept_stream, and on_event when the event queue is full, run under the receiver's locks. Of this header
  * they may call only vyrRxReturnPacket, vyrRxGetMessageProperties, the vyr_RxSet and the rx_topic_
- * operations. */
+ * operations.
+ *
+ * A topic's close calls on_data once more, and other threads' operations wait meanwhile: it must not wait for
+ * them. */
 typedef struct vyrRxTopicParameters {
   vyrStructHeader header;
   int32_t reliability_level;

@@ -52,8 +52,9 @@ bool findHooks() {
          findHook("vyr_monitor_on_vyrRxCloseTopic", plugIn.onRxCloseTopic);
 }
 
-// Hooks run one at a time, in the order of the operations that they follow. Nobody waits for a turn under an
-// API mutex, so a hook may call any operation; a hook which that leads to runs inside the first one's turn.
+// Hooks run one at a time, in the order of the operations that they follow. An operation gives its hold on an
+// API mutex up while it waits, so a hook may call others; a hook which that leads to runs inside the first
+// one's turn.
 constinit std::atomic<std::uint32_t> lastInLine{0}, finishedTurns{0};
 constinit thread_local int hooksOnThisThread = 0;
 
