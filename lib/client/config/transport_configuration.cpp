@@ -201,12 +201,14 @@ void applyNetbiosDefaults(NetbiosSettings* netbios, RERR* error) {
 
 // ---- SPX ----
 
-// Written in hexadecimal.
+// Written in hexadecimal, with "0x" or without.
 Setting storeSpxSocket(const SettingLine& line) {
+  std::string_view digits = line.value;
+  if (digits.starts_with("0x") || digits.starts_with("0X")) digits.remove_prefix(2);
   std::uint16_t socket = 0;
-  const char* const end = line.value.data() + line.value.size();
+  const auto [end, error] = std::from_chars(digits.begin(), digits.end(), socket, 16);
   std::int32_t& field = line.context.transport->Spx.Socket;
-  if (field == -1 && std::from_chars(line.value.data(), end, socket, 16).ptr == end) field = socket;
+  if (field == -1 && error == std::errc() && end == digits.end()) field = socket;
   return Setting::stored;
 }
 

@@ -118,6 +118,17 @@ TEST_F(TransportConfiguration, OtherTransportsHaveTheirStanzas) {
   EXPECT_EQ(1, netbios.Netbios.NumNames);
 }
 
+TEST_F(TransportConfiguration, AnSpxSocketIsHexadecimalOrPassedOver) {
+  const std::pair<const char*, std::int32_t> cases[] = {
+      {"5e87", 0x5E87}, {"0x5E87", 0x5E87}, {"0x", 0x5E86}, {"15E87", 0x5E86}, {"5E87h", 0x5E86}};
+  for (const auto& [text, socket] : cases) {
+    writeFile("SPX:\nSocket=" + std::string(text) + "\n");
+    kx::TransportConfig spx;
+    ASSERT_EQ(0, readTransport(kx::transportSpx, &spx));
+    EXPECT_EQ(socket, spx.Spx.Socket) << text;
+  }
+}
+
 TEST_F(TransportConfiguration, WhatIsMissingIsAnError) {
   kx::TransportConfig config;
   EXPECT_EQ(kx::resultCode(0x20009223), readTransport(7, &config));
