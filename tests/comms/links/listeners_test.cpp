@@ -1,5 +1,6 @@
 // A program that listens through the library. Nothing interrupts these listeners, so each is a process.
 #include <barrier>
+#include <chrono>
 #include <memory>
 #include <thread>
 
@@ -61,6 +62,16 @@ TEST_P(LinkListeners, KeepTheirNameForAsLongAsTheyLive) {
   listener.emplace(GetParam());  // kills the first
   EXPECT_NE(caller->receive(), 0);
   expectEcho(*call(), segmentOf(100));
+}
+
+TEST_P(LinkListeners, PauseBeforeEachResponderWhenAsked) {
+  setenv("KXSCHLDELAY", "1", 1);
+  const ListenerProcess listener(GetParam());
+  unsetenv("KXSCHLDELAY");
+  expectEcho(*call(), segmentOf(28));  // from now on it does not start up any more
+  const auto begin = std::chrono::steady_clock::now();
+  expectEcho(*call(), segmentOf(28));
+  EXPECT_GE(std::chrono::steady_clock::now() - begin, std::chrono::seconds(1));
 }
 
 TEST_P(LinkListeners, StartTheListenerProgramWithTheirAddress) {
