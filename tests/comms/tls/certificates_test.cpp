@@ -196,28 +196,33 @@ TEST_F(SecureChannel, TakesItsSettingsFromTheConfigurationWithoutOptions) {
   const struct {
     std::string settings;
     Answer answer;
+    const char* advice = "";  // in the error log
   } cases[] = {
       {usual, done},
-      {"ClientRevocationChecks=Disabled", failed(KXRC_TLS_KEY_REPOSITORY_ERROR)},
+      {"ClientRevocationChecks=Disabled", failed(KXRC_TLS_KEY_REPOSITORY_ERROR), "Set SSLKeyRepository"},
       {"SSLKeyRepository=" + repository.stem + "\nCertificateLabel=me",
-       failed(KXRC_QUEUE_MANAGER_UNAVAILABLE)},  // no table
+       failed(KXRC_QUEUE_MANAGER_UNAVAILABLE), "set ClientRevocationChecks=Optional"},  // no table
       {usual + "SSLFipsRequired=no", done},
-      {usual + "SSLFipsRequired=yes", failed(KXRC_TLS_ERROR)},
-      {usual + "SSLFipsRequired=NOPE", failed(KXRC_TLS_ERROR)},
+      {usual + "SSLFipsRequired=yes", failed(KXRC_TLS_ERROR), "no FIPS mode"},
+      {usual + "SSLFipsRequired=NOPE", failed(KXRC_TLS_ERROR), "Use YES or NO"},
       {usual + "CertificateValPolicy=RFC5280", done},
-      {usual + "CertificateValPolicy=rfc5280", failed(KXRC_CERT_VAL_POLICY_INVALID)},
+      {usual + "CertificateValPolicy=rfc5280", failed(KXRC_CERT_VAL_POLICY_INVALID), "Use ANY or RFC5280"},
       {usual + "EncryptionPolicySuiteB=128_BIT, 192_BIT", done},
-      {usual + "EncryptionPolicySuiteB=192_BIT", failed(KXRC_SUITE_B_LEVEL_TOO_LOW)},
-      {usual + "EncryptionPolicySuiteB=NONE,128_BIT", failed(KXRC_SUITE_B_VALUE_INVALID)},
-      {usual + "EncryptionPolicySuiteB=128_BITS", failed(KXRC_SUITE_B_VALUE_INVALID)},
+      {usual + "EncryptionPolicySuiteB=192_BIT", failed(KXRC_SUITE_B_LEVEL_TOO_LOW), "Suite B level"},
+      {usual + "EncryptionPolicySuiteB=NONE,128_BIT", failed(KXRC_SUITE_B_VALUE_INVALID), "Leave one"},
+      {usual + "EncryptionPolicySuiteB=128_BITS", failed(KXRC_SUITE_B_VALUE_INVALID), "Use NONE, 128_BIT"},
       {usual + "SSLCryptoHardware=HTV_ACCELERATOR_RAINBOW_CS_OFF", done},
-      {usual + "SSLCryptoHardware=HTV_ACCELERATOR_NCIPHER_NF_ON", failed(KXRC_TLS_CRYPTO_HARDWARE_ERROR)},
+      {usual + "SSLCryptoHardware=HTV_ACCELERATOR_NCIPHER_NF_ON", failed(KXRC_TLS_CRYPTO_HARDWARE_ERROR),
+       "asks for an accelerator"},
+      {usual + "SSLCryptoHardware=driver.so;token;password;", failed(KXRC_TLS_CRYPTO_HARDWARE_ERROR),
+       "Write HTV_PKCS11=driver;token;password;"},
   };
   for (const auto& expected : cases)
     withSettings(expected.settings, [&] {
       auto application = throughEc(tunnel.port());
       application.givesOptions = false;
       EXPECT_EQ(application.visit(), expected.answer);
+      EXPECT_PRED2(contains, newInLog(), expected.advice);
     });
 }
 

@@ -255,7 +255,7 @@ TEST_F(Revocation, WaitsTenSecondsForASilentResponderAndHoldsNobodyElseUp) {
   EXPECT_EQ(throughEc(other.port()).visit(), done);
   EXPECT_TRUE(waits);
   ASSERT_TRUE(eventually([&] { return !waits; }));
-  EXPECT_PRED2(contains, newInLog(), "ZVT9716");
+  EXPECT_PRED2(contains, newInLog(), "With OCSPAuthentication=Warn");
 }
 
 TEST_F(Revocation, IsAskedOfTheResponderOfTheOptionsOrOfTheTable) {
