@@ -162,7 +162,9 @@ std::int32_t initEnvironment(Work* work, CONV* conversation) {
   noteAttempt(&state.SSLEnvInitTime, &state.SSLEnvInitCount);
   if (const auto status = cciHtvFuncs.EnvironmentInit(work, environment.handle); status != ok) {
     ++state.SSLEnvInitFails;
-    return cciSslReportError(work, conversation, status, "htv_environment_init");
+    std::string_view repository;  // a variable or the options may have named another than its user expects
+    readToolkitText(work, environment.handle, HTV_KEYRING_FILE, &repository);
+    return cciSslReportError(work, conversation, status, "htv_environment_init", repository);
   }
   // A client needs no certificate of its own.
   const auto status = lookUpLabel(work, conversation->CertificateLabel);

@@ -295,7 +295,9 @@ TEST_F(SecureChannel, TellsWhatIsWrongWithItsRepositoryAndWorksOnceItIsMended) {
   for (const auto& [spoil, message] : cases) {
     spoil();
     EXPECT_EQ(through(tunnel.port()).connect(), failed(KXRC_TLS_KEY_REPOSITORY_ERROR)) << message;
-    EXPECT_PRED2(contains, newInLog(), message);
+    const auto log = newInLog();
+    EXPECT_PRED2(contains, log, message);
+    EXPECT_PRED2(contains, log, file);
     EXPECT_EQ(kx::cciSslEnvState.SSLEnvOpenCount, kx::cciSslEnvState.SSLEnvCloseCount);
     writeFile(file, content);
     writeFile(stash, password);
