@@ -161,6 +161,21 @@ TEST_F(SpxAnswers, OnlyBytesThatCameGetIntoASegment) {
   EXPECT_EQ(takePauses(), std::vector<unsigned>{2});
 }
 
+TEST_F(SpxAnswers, AListenerHasOneTry) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto inOwnProcess = [] {
+    LinkConversation listener(kx::transportSpx);
+    const Replaced bind(
+        kx::winsock.bind,
+        +[](int, const sockaddr*, int) { return kx::socketError = kx::socketAddressInUse, -1; });
+    EXPECT_EQ(listener.listen(), kx::listenerAddressNotUsable);
+    EXPECT_EQ(listener.errorText(), "20009218 24198 10048 [bind][SPX][]");
+    EXPECT_EQ(listener.listen(), kx::acceptFailed);
+    EXPECT_EQ(listener.errorText(), "20009219 10022 0 [][SPX][]");
+  };
+  EXPECT_EXIT((inOwnProcess(), std::exit(HasFailure() ? 1 : 0)), testing::ExitedWithCode(0), "");
+}
+
 // ---- CPI-C ----
 
 using CpicAnswers = LinkTest;
