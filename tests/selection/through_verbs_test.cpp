@@ -1,4 +1,5 @@
 // Selections over messages whose properties were set by the verbs, and have been to a queue manager and back.
+#include <cstdlib>
 #include <cstring>
 
 #include "platform/utilities/message_handles.h"
@@ -30,6 +31,8 @@ PropertyMap propertiesOfMessage(int place) {
 
 class SelectionThroughVerbs : public VerbTest {
  protected:
+  SelectionThroughVerbs() { setenv("KXCCSID", "1208", 1); }  // whatever the locale
+
   void put(int place) {
     KXMD md = KXMD_DEFAULT;
     std::memset(md.CorrelId, 0xC0 + place, sizeof md.CorrelId);

@@ -130,13 +130,17 @@ void freeListOfLists(STACK_OF(X509_CRL) * lists) {
   sk_X509_CRL_free(lists);
 }
 
-// OpenSSL takes such a list for a whole one, though it leaves out all that was revoked before its base.
+// Such a list leaves out all that was revoked before its base. Not every OpenSSL knows it from a whole one.
 bool holdsOnlyChanges(const X509_CRL* list) {
   return X509_CRL_get_ext_by_NID(list, NID_delta_crl, -1) >= 0;
 }
 
 // OpenSSL judges signature, dates and scope of the list while it validates the certificate once more.
 Answer lookUp(const Inquiry& inquiry, X509_CRL* list, const char** why) {
+  if (holdsOnlyChanges(list)) {
+    *why = "the list holds only the latest changes";
+    return Answer::none;
+  }
   const Owned<STACK_OF(X509_CRL), freeListOfLists> lists(made(sk_X509_CRL_new_null()));
   const Owned<X509_STORE_CTX, X509_STORE_CTX_free> check(made(X509_STORE_CTX_new()));
   if (sk_X509_CRL_push(lists.get(), list) == 0 ||
@@ -145,11 +149,10 @@ Answer lookUp(const Inquiry& inquiry, X509_CRL* list, const char** why) {
     throw std::bad_alloc();
   X509_STORE_CTX_set0_crls(check.get(), lists.get());
   X509_STORE_CTX_set_flags(check.get(), X509_V_FLAG_CRL_CHECK);
-  const bool passes = X509_verify_cert(check.get()) == 1;
-  if (passes && !holdsOnlyChanges(list)) return Answer::good;
+  if (X509_verify_cert(check.get()) == 1) return Answer::good;
   const int error = X509_STORE_CTX_get_error(check.get());
   if (error == X509_V_ERR_CERT_REVOKED) return Answer::revoked;
-  *why = passes ? "the list holds only the latest changes" : X509_verify_cert_error_string(error);
+  *why = X509_verify_cert_error_string(error);
   return Answer::none;
 }
 

@@ -311,8 +311,6 @@ TEST_F(Revocation, IsLookedUpAtDistributionPoints) {
   // place.
   web.answerAlways(pki::revocationList(root, {}, pki::day, pki::ListKind::delta));
   EXPECT_EQ(verdict({revoked}, asked), "unknown");
-  web.answerAlways(pki::revocationList(root, {revoked}, pki::day, pki::ListKind::delta));
-  EXPECT_EQ(verdict({revoked}, asked), "revoked");
 }
 
 TEST_F(Revocation, IsLookedUpInLdapServers) {
