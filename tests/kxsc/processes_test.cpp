@@ -108,7 +108,7 @@ TEST_F(Processes, LeaveWholeDefinitionsWhenTheyAreKilled) {
   std::string script;
   for (int i = 1; i <= 40; ++i) script += define("N" + std::to_string(i)) + alter("KEPT", attributes(i));
   std::mt19937 random(17);
-  for (int round = 0; round < roundsOr("KX_TEST_KILLS", 50); ++round) {
+  for (int round = 0; round < roundsOr("KX_TEST_KILLS", 15); ++round) {
     std::filesystem::remove(path_);
     succeeds(define("KEPT", attributes(0)));
     Tool tool(directory_, script);

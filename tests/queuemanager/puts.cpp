@@ -34,7 +34,7 @@ std::size_t recordLength(std::int32_t fields) {
 }
 
 std::string asString(std::span<const std::uint8_t> bytes) {
-  return {bytes.begin(), bytes.end()};
+  return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
 
 void readRecords(FlowReader& reader, PutRequest& put) {

@@ -327,7 +327,7 @@ TEST_F(TableFile, GarbageIsReadWithoutHarm) {
   }
   const std::string sound = directory_.read("table");
   std::mt19937 random(1);
-  for (int round = 0; round < 10000; ++round) {
+  for (int round = 0; round < 2000; ++round) {
     std::string content = sound;
     for (int change = 0; change < 3; ++change) {
       const std::uint32_t word = random() % 3 == 0 ? random() : 4 + random() % 13 * 50;

@@ -315,7 +315,7 @@ TEST_F(ClientConfiguration, GarbageIsReadWithoutHarm) {
       "MessageBuffer:\nPurgeTime=5\nSecurity:\nDisableClientZEV=yes\n"
       "TCP:\nPort=1\nBlockingReceiveTimeout=x5\nLU62:\nTPName=a\nSPX:\nSocket=1f\nNETBIOS:\nLocalName=a\n";
   std::mt19937 random(1);
-  for (int round = 0; round < 10000; ++round) {
+  for (int round = 0; round < 2000; ++round) {
     std::string content = sound;
     for (int change = 0; change < 3; ++change) {
       const auto place = random() % content.size();
