@@ -130,6 +130,15 @@ class Callbacks : public StreamingTest {
   ~Callbacks() override { end(); }  // while the listeners are there
   KXHCONN hconn() const { return application_->hconn; }
 
+  // The other one is called first, with 2016, while the consumer still waits for its first message.
+  void startWithACallOf(Listener& other, Listener& consumer, KXHOBJ hobj, std::int32_t options) {
+    ASSERT_EQ(consumer.consume(hconn(), hobj, options), done);
+    ASSERT_EQ(other.consume(hconn(), open(0, "R")), done);
+    ASSERT_EQ(control(hconn(), KXOP_START), done);
+    ASSERT_TRUE(eventually([&] { return queueManager_->requests(Step::requestMessages) == 2; }));
+    queueManager_->inhibitGets("R");
+  }
+
   Listener first_, second_, handler_;
 };
 
@@ -516,11 +525,7 @@ TEST_F(Callbacks, LeaveNoMessageToACommitThatNobodyHasSeen) {
       awaitDepth(hobj, 1);
       EXPECT_EQ(change(call.hconn, KXOP_SUSPEND, hobj), done);
     };
-    ASSERT_EQ(consumer.consume(hconn(), hobj, KXGMO_SYNCPOINT), done);
-    ASSERT_EQ(other.consume(hconn(), open(0, "R")), done);
-    ASSERT_EQ(control(hconn(), KXOP_START), done);
-    ASSERT_TRUE(eventually([&] { return queueManager_->requests(Step::requestMessages) == 2; }));
-    queueManager_->inhibitGets("R");
+    ASSERT_NO_FATAL_FAILURE(startWithACallOf(other, consumer, hobj, KXGMO_SYNCPOINT));
     other.await(1);
     EXPECT_EQ(control(hconn(), KXOP_STOP), done);
     if (closes) {
@@ -562,11 +567,7 @@ TEST_F(Callbacks, GetAMessageOnceThatWaitedUnseenAtTheEndOfItsUnitOfWork) {
       supply({"next"});
       if (test.suspends) change(call.hconn, KXOP_RESUME, hobj);
     };
-    ASSERT_EQ(consumer.consume(hconn(), hobj, KXGMO_SYNCPOINT), done);
-    ASSERT_EQ(other.consume(hconn(), open(0, "R")), done);
-    ASSERT_EQ(control(hconn(), KXOP_START), done);
-    ASSERT_TRUE(eventually([&] { return queueManager_->requests(Step::requestMessages) == 2; }));
-    queueManager_->inhibitGets("R");
+    ASSERT_NO_FATAL_FAILURE(startWithACallOf(other, consumer, hobj, KXGMO_SYNCPOINT));
     EXPECT_EQ(consumer.await(3), (Log{"unseen", "unseen", "next"}));
     end();
   }
@@ -590,11 +591,7 @@ TEST_F(Callbacks, GetAMessageOnceThatComesWhileTheyChangeTheirSyncpointOption) {
       EXPECT_EQ(application_->backOut(), done);
       supply({"two"});
     };
-    ASSERT_EQ(consumer.consume(hconn(), hobj, options.first), done);
-    ASSERT_EQ(other.consume(hconn(), open(0, "R")), done);
-    ASSERT_EQ(control(hconn(), KXOP_START), done);
-    ASSERT_TRUE(eventually([&] { return queueManager_->requests(Step::requestMessages) == 2; }));
-    queueManager_->inhibitGets("R");
+    ASSERT_NO_FATAL_FAILURE(startWithACallOf(other, consumer, hobj, options.first));
     EXPECT_TRUE(eventually([&] { return std::ranges::count(consumer.log(), "two") != 0; }));
     EXPECT_EQ(consumer.log(), (Log{"one", "two"}));
     end();
@@ -620,11 +617,7 @@ TEST_F(Callbacks, HearHowTheirMessageWasAskedForHoweverManyGetsCameSince) {
       ASSERT_EQ(answer, failed(KXRC_NO_MSG_AVAILABLE));
     }
   };
-  ASSERT_EQ(consumer.consume(hconn(), hobj, KXGMO_NO_SYNCPOINT), done);
-  ASSERT_EQ(other.consume(hconn(), open(0, "R")), done);
-  ASSERT_EQ(control(hconn(), KXOP_START), done);
-  ASSERT_TRUE(eventually([&] { return queueManager_->requests(Step::requestMessages) == 2; }));
-  queueManager_->inhibitGets("R");
+  ASSERT_NO_FATAL_FAILURE(startWithACallOf(other, consumer, hobj, KXGMO_NO_SYNCPOINT));
   EXPECT_EQ(consumer.await(1), Log{"one"});
   end();
 }
@@ -640,11 +633,7 @@ TEST_F(Callbacks, LeaveAMessageThatTheyHaveNotTakenToGetsOutsideSyncpoint) {
     awaitDepth(hobj, 1);
     EXPECT_EQ(change(call.hconn, KXOP_DEREGISTER, hobj), done);
   };
-  ASSERT_EQ(consumer.consume(hconn(), hobj, KXGMO_NO_SYNCPOINT), done);
-  ASSERT_EQ(other.consume(hconn(), open(0, "R")), done);
-  ASSERT_EQ(control(hconn(), KXOP_START), done);
-  ASSERT_TRUE(eventually([&] { return queueManager_->requests(Step::requestMessages) == 2; }));
-  queueManager_->inhibitGets("R");
+  ASSERT_NO_FATAL_FAILURE(startWithACallOf(other, consumer, hobj, KXGMO_NO_SYNCPOINT));
   other.await(1);
   EXPECT_EQ(control(hconn(), KXOP_STOP), done);
   supply({"two", "three"});
