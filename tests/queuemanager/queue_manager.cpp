@@ -193,6 +193,12 @@ std::vector<Message> QueueManager::messages(const std::string& queue) const {
   return there;
 }
 
+std::size_t QueueManager::depth(const std::string& queue) const {
+  std::lock_guard lock(state_->core.queues.mutex);
+  std::shared_ptr<Queue> source = state_->core.queues.find(queue);
+  return source ? source->messages.size() : 0;
+}
+
 void QueueManager::inhibitGets(const std::string& queue, bool inhibited) {
   std::lock_guard lock(state_->core.queues.mutex);
   Queue& target = *state_->core.queues.byName.at(queue);

@@ -153,6 +153,7 @@ class QueueManager {
   void defineMulticast(const std::string& root, MulticastDefinition definition);
   void put(const std::string& queue, Message message);
   std::vector<Message> messages(const std::string& queue) const;  // those that a get could take now
+  std::size_t depth(const std::string& queue) const;              // with those that belong to units of work
 
   void inhibitGets(const std::string& queue, bool inhibited = true);
   // Ends every request for messages of the queue, and tells the clients the reason. The first request of a

@@ -107,16 +107,19 @@ class Together : public testing::Test {
     queueManager_.start();
   }
 
+  // On a busy machine the callbacks may be thousands of messages behind the producers.
+  void awaitEmpty(const std::string& queue) {
+    while (const std::size_t left = queueManager_.depth(queue))
+      ASSERT_TRUE(eventually([&] { return queueManager_.depth(queue) < left; })) << left << " messages stay";
+  }
+
   void expectEachNumberOnce(const std::string& counts) {
     std::vector<std::vector<int>> arrivals;
     std::size_t total = 0;
     std::istringstream numbers(counts);
     for (std::size_t count; numbers >> count; total += count) arrivals.emplace_back(count);
     ASSERT_EQ(arrivals.size(), std::size_t{Producers});
-    const auto hasAll = [&] {
-      return std::this_thread::sleep_for(50ms), queueManager_.messages("OUT").size() >= total;
-    };
-    EXPECT_TRUE(eventually(hasAll));
+    awaitEmpty("IN");
     for (const standin::Message& message : queueManager_.messages("OUT")) {
       std::size_t producer = 0, number = 0;
       std::string fill;

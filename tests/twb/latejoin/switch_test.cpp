@@ -249,13 +249,13 @@ TEST_F(Switch, StoredHeadersMayBeGarbage) {
 TEST_P(SwitchBy, AFailoverTopicGoesLiveWhereTheMessageNumbersMeet) {
   ScriptedStream primary(world, 7002, mode::Primary);
   Joiner& topic = join("", failover, GetParam());
-  primary.live(1, 1, 5);  // dropped: the store has not caught up once
-  topic.awaitLive(5);
+  primary.live(1, 1, 14);  // dropped: the store has not caught up once
+  topic.awaitLive(14);
   primary.store(1, 1, 5);
   world.release();
   ASSERT_TRUE(topic.tells("new first:1 s1-5"));
   primary.live(2, 15, 16);
-  topic.awaitLive(21);
+  topic.awaitLive(30);
   primary.store(7, 6, 15);
   EXPECT_TRUE(topic.tells("new first:1 s1-14 live:15 15-30"));
 }
