@@ -35,6 +35,9 @@ namespace {
 constexpr std::chrono::microseconds shortWait{50};
 constexpr int looksBetweenTimes = 16;
 
+// Threads that look at a mutex or an event must not slow down those that use what lies beside it.
+constexpr std::size_t cacheLine = 64;
+
 // With one processor, the other thread could not run meanwhile.
 bool hasSeveralProcessors() {
   static const bool several = [] {
@@ -54,7 +57,7 @@ void pauseProcessor() {
 
 // ---- Mutexes ----
 
-struct Mutex {
+struct alignas(cacheLine) Mutex {
   const bool isFair;  // tells which of the two locks serves
   std::mutex lock{};
   FairLock fairLock{};
@@ -170,7 +173,7 @@ ResultCode xcsDestroyThreadMutexSem(MutexHandle* place) {
 // by then. So that change is the last thing a poster does to an event: the word tells with the same step
 // whether anybody sleeps, and the wake needs only its address. A wake that comes too late finds nobody, or
 // somebody who looks at another word at the same place and sleeps on.
-struct Event {
+struct alignas(cacheLine) Event {
   std::atomic<std::uint32_t> state{0};  // see below
   std::atomic<int> waiting{0};
   std::atomic<bool> waitsAreShort{false};
