@@ -2,6 +2,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <string>
 #include <thread>
 
 #include "tests/client/verbs/application.h"
@@ -44,7 +45,9 @@ void endWithThreadsInVerbs() {
 
 TEST(ProcessEnd, WaitsForNoVerb) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
-  setenv("TSAN_OPTIONS", "report_thread_leaks=0", 0);  // nobody joins the queue manager's threads either
+  std::string options = "report_thread_leaks=0";  // nobody joins the queue manager's threads either
+  if (const char* others = getenv("TSAN_OPTIONS")) options += std::string(" ") + others;
+  setenv("TSAN_OPTIONS", options.c_str(), 1);
   const TemporaryFilesOfChild files;
   EXPECT_EXIT(endWithThreadsInVerbs(), testing::ExitedWithCode(0), "");
 }
