@@ -74,15 +74,16 @@ TEST_P(InterruptedVerb, OfStatusTellsOfTheReconnectionOnce) {
 }
 
 TEST_P(InterruptedVerb, OfGetUnderSyncpointBringsTheSameMessage) {
+  constexpr std::int32_t untilGivenBack = 60000;  // the queue manager may notice the break late
   queueManager_.put("Q", {"first"});
   interrupt(Step::get);
-  EXPECT_EQ(next(queue_, KXGMO_SYNCPOINT | KXGMO_WAIT), "first");
+  EXPECT_EQ(next(queue_, KXGMO_SYNCPOINT | KXGMO_WAIT, untilGivenBack), "first");
 
   // Now there is a unit of work to lose.
   interrupt(Step::get);
   EXPECT_EQ(next(queue_, KXGMO_SYNCPOINT), "2003");
   EXPECT_EQ(application_.commit(), failed(KXRC_UNIT_OF_WORK_BACKED_OUT));
-  EXPECT_EQ(next(queue_), "first");
+  EXPECT_EQ(next(queue_, KXGMO_NO_SYNCPOINT | KXGMO_WAIT, untilGivenBack), "first");
 }
 
 TEST_P(InterruptedVerb, OfPutIsNeverRepeated) {
@@ -153,7 +154,7 @@ TEST_F(QuiescingNotice, LetsAnOpenFinishWhoseQueueIsOpenedAgain) {
   KXHOBJ other = KXHOBJ_NONE;
   ASSERT_EQ(application_.open("OTHER", KXOO_INPUT_EXCLUSIVE, &other), done);
   EXPECT_EQ(next(other), "there");
-  EXPECT_EQ(queueManager_.counters().connects, 2);
+  EXPECT_EQ(queueManager_.requests(Step::reconnected), 1);
   EXPECT_EQ(next(queue_), "2033");
 }
 

@@ -120,9 +120,9 @@ class ReconnectTest : public testing::Test {
     return status;
   }
 
-  std::string next(KXHOBJ queue, std::int32_t options = KXGMO_NO_SYNCPOINT) {
+  std::string next(KXHOBJ queue, std::int32_t options = KXGMO_NO_SYNCPOINT, std::int32_t waitInterval = 0) {
     std::string data(100, '\0');
-    const Answer answer = application_.get(queue, &data, options);
+    const Answer answer = application_.get(queue, &data, options, waitInterval);
     return answer == done ? data : std::to_string(answer.reason);
   }
 
