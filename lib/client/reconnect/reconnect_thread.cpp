@@ -99,6 +99,7 @@ std::int64_t lookAt(Work* work, RKXC* connection) {
 
 // All connections hear of their delay before the first one's attempt takes its time.
 std::int32_t walk(Work* work) {
+  xtrEstablishTraceStatus();
   std::int64_t wait = idleTime;
   for (RKXC* queued = firstQueuedConnection(); queued != nullptr; queued = nextQueuedConnection())
     wait = std::min(wait, lookAt(work, queued));

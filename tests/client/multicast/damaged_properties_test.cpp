@@ -1,6 +1,7 @@
 // Property blocks from a sender that cannot be trusted.
 #include <algorithm>
 #include <ctime>
+#include <set>
 
 #include "lib/client/multicast/descriptor_properties.h"
 #include "lib/client/multicast/received_properties.h"
@@ -65,6 +66,11 @@ TEST_F(DamagedProperties, CostASubscriberNoLaterMessage) {
   }
 }
 
+// Of the processor.
+double secondsSince(std::clock_t start) {
+  return static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
+}
+
 // Gives the processor time that it takes.
 double rebuild(const std::vector<Property>& properties, kx::cumTopic& topic, KXMD& descriptor) {
   const Bytes content = propertyBlock(properties) + "x";
@@ -80,7 +86,7 @@ double rebuild(const std::vector<Property>& properties, kx::cumTopic& topic, KXM
   std::int32_t compCode = KXCC_OK, reason = KXRC_NONE;
   const std::clock_t start = std::clock();
   EXPECT_EQ(kx::cumBuildReceivedProperties(&topic, message, &descriptor, &compCode, &reason), 0);
-  return static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
+  return secondsSince(start);
 }
 
 TEST(ManyProperties, GiveWhatFewGive) {
@@ -122,9 +128,14 @@ double rebuild(int count) {
   return seconds;
 }
 
-TEST(ManyProperties, TakeTimeInProportionToTheirNumber) {
-  const auto shortest = [](int count) { return std::min({rebuild(count), rebuild(count), rebuild(count)}); };
-  EXPECT_LT(shortest(24000), 18 * shortest(4000));  // with the square of their number it were 36 times
+// The yardstick has the same size, so that a busy machine slows both down.
+TEST(ManyProperties, AreNotComparedEachWithAllOthers) {
+  constexpr int count = 24000;
+  std::set<std::string> names;
+  const std::clock_t start = std::clock();
+  for (int i = 0; i < count; ++i) names.insert("n" + std::to_string(i));
+  const double sorting = secondsSince(start);
+  EXPECT_LT(rebuild(count), 30 * sorting);
 }
 
 }  // namespace
