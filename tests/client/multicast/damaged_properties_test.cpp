@@ -1,5 +1,4 @@
 // Property blocks from a sender that cannot be trusted.
-#include <algorithm>
 #include <ctime>
 #include <set>
 
