@@ -65,8 +65,12 @@ std::int32_t takeDefinition(ExitRun& run, const rexEXIT& exit) {
 std::int32_t rexInitAutoDefExit(Work* work, std::string_view name, rexEXIT* exit) {
   *exit = {};
   setField(exit->Name, name);
-  if (const auto result = rexLoadExit(work, exit); result != 0 || !exit->Loaded || !hasFirstAndLastCall())
+  if (const auto result = rexLoadExit(work, exit); result != 0 || exit->State != ExitState::loaded)
     return result;
+  if (!hasFirstAndLastCall()) {
+    exit->State = ExitState::running;
+    return 0;
+  }
   ExitRun run(work, autoDefinitionKind, KXXR_INITIALISE);
   const auto result = rexCallExitInit(run, *exit);
   if (result != 0) unloadExit(exit);
@@ -75,7 +79,7 @@ std::int32_t rexInitAutoDefExit(Work* work, std::string_view name, rexEXIT* exit
 }
 
 std::int32_t rexCallAutoDefExit(Work* work, rexEXIT* exit) {
-  if (!exit->Loaded) return 0;
+  if (exit->State != ExitState::running) return 0;
   FunctionTrace trace(componentClient, exitsAutoDefinition);
   if (const auto result = rexBuildExitLists(work->pSess->Definition, work); result != 0)
     return trace.result(result);
@@ -91,7 +95,7 @@ std::int32_t rexCallAutoDefExit(Work* work, rexEXIT* exit) {
 }
 
 void rexTermAutoDefExit(Work* work, rexEXIT* exit) {
-  if (exit->Active && hasFirstAndLastCall()) {
+  if (awaitsLastCall(*exit) && hasFirstAndLastCall()) {
     ExitRun run(work, autoDefinitionKind, KXXR_TERMINATE);
     rexCallExitTerm(run, *exit);
   }

@@ -56,7 +56,7 @@ std::int32_t adopt(Chain& chain, const rexEXIT& exit, const ExitData& returned) 
 }
 
 void suppress(const Chain& chain, rexEXIT& exit) {
-  exit.Loaded = false;
+  exit.State = ExitState::silent;
   --chain.exits.Running;
   if (sends(chain)) settleExitSpace(chain.run.work->pSess);
 }
@@ -97,7 +97,7 @@ std::int32_t passThrough(Chain& chain) {
   std::int32_t result = 0;
   for (rexEXIT& exit : chain.exits.Exits) {
     ++number;
-    if (!exit.Loaded) continue;
+    if (exit.State != ExitState::running) continue;
     chain.longest += exit.ExitSpace;
     parameters.ExitNumber = number;
     parameters.MaxSegmentLength = chain.longest;

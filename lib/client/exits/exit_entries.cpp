@@ -92,18 +92,19 @@ SecurityExit* securityExitOf(const RSES* session) {
 
 bool rexHasSecurityExit(const RSES* session) {
   const SecurityExit* security = securityExitOf(session);
-  return security != nullptr && security->Exit.Loaded;
+  return security != nullptr && security->Exit.State == ExitState::running;
 }
 
 void rexShareSecurityExit(RSES* primary, RSES* session) {
-  if (session->Exits == nullptr || !session->Exits->Security.Exit.Active) return;
+  if (session->Exits == nullptr || !awaitsLastCall(session->Exits->Security.Exit)) return;
   primary->Exits = newExitArea();
   primary->Exits->Security = std::exchange(session->Exits->Security, {});
 }
 
 void settleExitSpace(RSES* session) {
   std::int64_t space = 0;
-  for (const rexEXIT& exit : session->Exits->Send.Exits) space += exit.Loaded ? exit.ExitSpace : 0;
+  for (const rexEXIT& exit : session->Exits->Send.Exits)
+    if (exit.State == ExitState::running) space += exit.ExitSpace;
   constexpr std::int64_t tooMuch = std::numeric_limits<std::int32_t>::max();
   session->ExitSpace = static_cast<std::uint32_t>(std::min(space, tooMuch));
 }
@@ -122,7 +123,8 @@ std::int32_t checkExitSpace(Work* work) {
 void rexResetExitEntries(Work* work) {
   RSES* session = work->pSess;
   if (session->Exits == nullptr) return;
-  for (rexEXIT& exit : session->Exits->Send.Exits) exit.Loaded = false;
+  for (rexEXIT& exit : session->Exits->Send.Exits)
+    if (exit.State == ExitState::running) exit.State = ExitState::silent;
   session->Exits->Send.Running = 0;
   session->Exits->SendDisabled = true;
   session->ExitSpace = 0;

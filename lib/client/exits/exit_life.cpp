@@ -50,7 +50,8 @@ std::int32_t initialiseList(Work* work, const ExitKind& kind, ExitList* list) {
     if (result != 0) break;
   }
   endRun(run);
-  list->Running = static_cast<std::uint32_t>(std::ranges::count(list->Exits, true, &rexEXIT::Loaded));
+  list->Running =
+      static_cast<std::uint32_t>(std::ranges::count(list->Exits, ExitState::running, &rexEXIT::State));
   return result;
 }
 
@@ -86,7 +87,7 @@ std::int32_t takeFirstAnswer(const ExitRun& run, rexEXIT& exit) {
       if (space < 0) return reportExitFailure(run, exit, negativeExitSpace, space);
       if (run.kind.Id == KXXT_SEND) exit.ExitSpace = space;
       return 0;
-    case KXXA_SUPPRESS_EXIT: exit.Loaded = false; return 0;
+    case KXXA_SUPPRESS_EXIT: exit.State = ExitState::silent; return 0;
     case KXXA_END_CHANNEL:
     case KXXA_CLOSE: return reportClosedByExit(run, exit);
     default: return reportBadAnswer(run, exit);
@@ -122,7 +123,8 @@ std::int32_t rexInitChannelExits(ChannelDefinition* definition, Work* work, bool
 }
 
 std::int32_t rexCallExitInit(ExitRun& run, rexEXIT& exit) {
-  if (!exit.Active) return 0;
+  if (exit.State != ExitState::loaded) return 0;
+  exit.State = ExitState::running;
   McaIdentity identity;
   rexSaveMcaIdentity(run.definition, &identity);
   run.parameters.Feedback = 0;
@@ -143,7 +145,7 @@ std::int32_t rexTermChannelExits(Work* work, std::int32_t which) {
   rexUnlockExits(work);
   std::int32_t result = 0;
   visitExits(session, which, [&](const ExitKind& kind, rexEXIT& exit, std::int32_t number) {
-    if (!exit.Active) return;
+    if (!awaitsLastCall(exit)) return;
     ExitRun run(work, kind, KXXR_TERMINATE);
     run.parameters.ExitNumber = number;
     result = rexCallExitTerm(run, exit);
@@ -158,7 +160,7 @@ std::int32_t rexTermChannelExits(Work* work, std::int32_t which) {
 std::int32_t rexCallExitTerm(ExitRun& run, rexEXIT& exit) {
   ExitData none;
   callExit(run, exit, &none);
-  exit.Active = false;
+  exit.State = ExitState::loaded;
   if (const auto result = rexCheckResponseFlags(run, exit); result != 0) return result;
   return run.parameters.ExitResponse == KXXA_CONTINUE ? 0 : reportBadAnswer(run, exit);
 }

@@ -36,7 +36,7 @@ ResultCode load(const ExitName& name, rexEXIT* exit) {
 }  // namespace
 
 std::int32_t rexLoadExit(Work* work, rexEXIT* exit) {
-  exit->Loaded = exit->Active = false;
+  exit->State = ExitState::notLoaded;
   const auto name = nameOf(*exit);
   if (!isExitName(name)) return 0;
   FunctionTrace trace(componentClient, exitsLoad);
@@ -46,14 +46,14 @@ std::int32_t rexLoadExit(Work* work, rexEXIT* exit) {
     return trace.result(rrxError2(&work->Error, exitNotLoaded,
                                   {.number = {code}, .text = {channelNameOf(work->pSess), name, "64"}}));
   }
-  exit->Loaded = exit->Active = true;
+  exit->State = ExitState::loaded;
   return 0;
 }
 
 void unloadExit(rexEXIT* exit) {
   if (exit->Library.library != nullptr) xcsUnloadFunction(exit->Library);
   exit->Library = {};
-  exit->Loaded = exit->Active = false;
+  exit->State = ExitState::notLoaded;
 }
 
 }  // namespace kx

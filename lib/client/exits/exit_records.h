@@ -15,10 +15,16 @@
 
 namespace kx {
 
+enum class ExitState : std::uint32_t {
+  notLoaded,
+  loaded,   // has had no call yet, or its last one
+  running,  // gets data
+  silent,   // gets only its last call
+};
+
 // One configured exit.
 struct rexEXIT {
-  bool Loaded = false;  // gets data
-  bool Active = false;  // gets its termination call, also when it wants no data any more
+  ExitState State = ExitState::notLoaded;
   void* ExitBuffer = nullptr;
   char UserData[KX_EXIT_DATA_LENGTH]{};
   std::uint8_t UserArea[16]{};
@@ -28,6 +34,11 @@ struct rexEXIT {
   std::int32_t ExitSpace = 0;         // what a send exit reserves in every segment
   char Name[KX_EXIT_NAME_LENGTH]{};
 };
+
+// What an exit sets up in its first call it gives back in its last one: it gets both or neither.
+inline bool awaitsLastCall(const rexEXIT& exit) {
+  return exit.State == ExitState::running || exit.State == ExitState::silent;
+}
 
 // The exits of one kind, which run one after another.
 struct ExitList {

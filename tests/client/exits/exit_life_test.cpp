@@ -51,16 +51,18 @@ TEST_F(ExitLife, DoesNotBeginWithAWrongAnswer) {
     EXPECT_EQ(Calls{"13.1/11"}, exits.takeCalls());
     EXPECT_NE(std::string::npos, errorLog().find(message, logged));
     end();
-    EXPECT_EQ((Calls{"13.1/12", "13.2/12"}), exits.takeCalls()) << "all that are loaded are told";
+    EXPECT_EQ(Calls{"13.1/12"}, exits.takeCalls()) << "who has had no first call gets no last one";
   }
 }
 
 TEST_F(ExitLife, DoesNotBeginWithoutTheLibraryOrItsFunction) {
   for (const std::string name : {"/no/such/library(scripted)", "no_such_library", "", exitLibrary}) {
     const std::string missing = name.empty() ? sampleExit("missing") : name;
-    EXPECT_EQ(kx::exitNotLoaded, startWith({{missing, ""}}));
+    EXPECT_EQ(kx::exitNotLoaded, startWith({scripted(""), {missing, ""}}));
     EXPECT_NE(std::string::npos, errorText().find("[TO.STANDIN          ][" + missing + "][64]"))
         << errorText();
+    end();
+    EXPECT_EQ(Calls{}, exits.takeCalls()) << "the sound exit has not begun either";
     EXPECT_FALSE(isExitLibraryLoaded());
   }
   // A name that begins with a blank is none, and hides the exits behind it.
