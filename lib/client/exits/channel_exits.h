@@ -5,6 +5,9 @@
 #include <kxclient/kxi.h>
 
 #include <cstdint>
+#include <optional>
+
+#include "platform/common/synchronisation.h"
 
 namespace kx {
 
@@ -46,8 +49,9 @@ std::int32_t checkExitAnswered(Work* work);
 std::int32_t rexSecurityUserIdFlow(Work* work);
 
 bool rexHasSecurityExit(const RSES* session);
-// Lets the security exit put its own parameters in place of the application's.
-std::int32_t rexCallSecParmsExit(Work* work, const KXCSP** parameters);
+// Lets the security exit put its own parameters in place of the application's. They are good as long as the
+// exit's turn lasts, which the caller ends once it has copied them.
+std::int32_t rexCallSecParmsExit(Work* work, const KXCSP** parameters, std::optional<MutexHold>* turn);
 
 // Runs the send exits over a segment that is ready to go, in a buffer of the conversation. They may lead to
 // another buffer, which then takes its place.

@@ -1,4 +1,7 @@
 // What all calls of channel exits have in common.
+//
+// What an exit hands over lies in its own memory, which its next call may change or free. So it is good only
+// under the mutex of the exit's call, and whoever uses it later makes a copy first.
 #pragma once
 
 #include <kxclient/kxi_exits.h>

@@ -67,12 +67,12 @@ std::int32_t askSecurityExit(Work* work, std::int32_t reason, SecurityTalk* talk
   return takeAnswer(run, security, data, talk);
 }
 
-std::int32_t rexCallSecParmsExit(Work* work, const KXCSP** parameters) {
+std::int32_t rexCallSecParmsExit(Work* work, const KXCSP** parameters, std::optional<MutexHold>* turn) {
   FunctionTrace trace(componentClient, exitsSecurityParameters);
   RSES* session = work->pSess;
   const RSES* owner = session->PrimarySession != nullptr ? session->PrimarySession : session;
   SecurityExit& security = owner->Exits->Security;
-  const MutexHold turn(owner->Exits->SecurityExitMutex);
+  turn->emplace(owner->Exits->SecurityExitMutex);
   ExitRun run(work, securityKind, KXXR_SECURITY_PARAMETERS);
   run.parameters.MaxSegmentLength = longestMessage(*session);
   run.parameters.SecurityParmsPtr = const_cast<KXCSP*>(*parameters);

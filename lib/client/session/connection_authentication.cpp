@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 #include <string_view>
 
 #include "lib/client/exits/channel_exits.h"
@@ -33,27 +34,53 @@ std::string_view textOf(const KXCSP& parameters, const char* pointer, std::int32
                                            : std::string_view(pointer, static_cast<std::size_t>(length));
 }
 
+std::string_view userIdOf(const KXCSP& parameters) {
+  return textOf(parameters, parameters.UserIdPtr, parameters.UserIdOffset, parameters.UserIdLength);
+}
+
+std::string_view passwordOf(const KXCSP& parameters) {
+  return textOf(parameters, parameters.PasswordPtr, parameters.PasswordOffset, parameters.PasswordLength);
+}
+
+// Copies that go with it, since an exit's own texts may change at any time.
 struct Credentials {
+  ~Credentials() { explicit_bzero(texts, sizeof texts); }
+
   bool given = false;
   std::int32_t type = KXAUTH_NONE;
-  std::string_view userId;
-  std::string_view password;
+  std::size_t userIdLength = 0;
+  std::size_t passwordLength = 0;
+  char texts[roomForTexts];  // the password directly behind the user
   // The partner is told how long the texts may be, which hides whose are sent.
   std::size_t announcedUserIdLength = 0;
   std::size_t announcedPasswordLength = 0;
 };
 
-void use(const KXCSP& parameters, Credentials* credentials) {
+void announce(const KXCSP& parameters, Credentials* credentials) {
+  credentials->announcedUserIdLength =
+      std::max(credentials->announcedUserIdLength, userIdOf(parameters).size());
+  credentials->announcedPasswordLength =
+      std::max(credentials->announcedPasswordLength, passwordOf(parameters).size());
+}
+
+std::int32_t reportUnusable(Work* work, std::size_t value) {
+  return rrxError2(&work->Error, stateNotAllowed,
+                   {.number = {wrongPasswordProtection, static_cast<std::int32_t>(value)},
+                    .text = {channelNameOf(work->pSess)}});
+}
+
+std::int32_t take(Work* work, const KXCSP& parameters, Credentials* credentials) {
+  if (work->pSess->PasswordProtection == protectionUnsettled) return reportProtectionFailure(work);
+  const auto userId = userIdOf(parameters), password = passwordOf(parameters);
+  const auto textLength = userId.size() + password.size();
+  if (textLength > roomForTexts) return reportUnusable(work, textLength);
+  announce(parameters, credentials);
   credentials->given = true;
   credentials->type = parameters.AuthenticationType;
-  credentials->userId =
-      textOf(parameters, parameters.UserIdPtr, parameters.UserIdOffset, parameters.UserIdLength);
-  credentials->password =
-      textOf(parameters, parameters.PasswordPtr, parameters.PasswordOffset, parameters.PasswordLength);
-  credentials->announcedUserIdLength =
-      std::max(credentials->announcedUserIdLength, credentials->userId.size());
-  credentials->announcedPasswordLength =
-      std::max(credentials->announcedPasswordLength, credentials->password.size());
+  credentials->userIdLength = userId.size();
+  credentials->passwordLength = password.size();
+  std::ranges::copy(password, std::ranges::copy(userId, credentials->texts).out);
+  return 0;
 }
 
 // The connect options are the connect's own copy, in which an offset alone has become a pointer.
@@ -68,20 +95,14 @@ std::int32_t findParameters(const KXCNO* options, const KXCSP** parameters) {
 std::int32_t findCredentials(Work* work, const KXCNO* options, Credentials* credentials) {
   const KXCSP* parameters = nullptr;
   if (const auto result = findParameters(options, &parameters); result != 0) return result;
-  if (parameters != nullptr) use(*parameters, credentials);
-  if (!rexHasSecurityExit(work->pSess)) return 0;
-  if (const auto result = rexCallSecParmsExit(work, &parameters); result != 0) return result;
-  if (parameters != nullptr) use(*parameters, credentials);
-  return 0;
+  if (parameters != nullptr) announce(*parameters, credentials);
+  std::optional<MutexHold> exitTurn;
+  if (rexHasSecurityExit(work->pSess))
+    if (const auto result = rexCallSecParmsExit(work, &parameters, &exitTurn); result != 0) return result;
+  return parameters != nullptr ? take(work, *parameters, credentials) : 0;
 }
 
 // ---- The flow ----
-
-std::int32_t reportUnusable(Work* work, std::size_t value) {
-  return rrxError2(&work->Error, stateNotAllowed,
-                   {.number = {wrongPasswordProtection, static_cast<std::int32_t>(value)},
-                    .text = {channelNameOf(work->pSess)}});
-}
 
 std::uint32_t writeCredentials(const RSES& session, const Credentials& credentials, char* segment) {
   const AuthenticationData head{
@@ -89,14 +110,13 @@ std::uint32_t writeCredentials(const RSES& session, const Credentials& credentia
       .AuthenticationType = credentials.type,
       .AnnouncedUserIdLength = static_cast<std::int32_t>(credentials.announcedUserIdLength),
       .AnnouncedPasswordLength = static_cast<std::int32_t>(credentials.announcedPasswordLength),
-      .UserIdLength = static_cast<std::int32_t>(credentials.userId.size()),
-      .PasswordLength = static_cast<std::int32_t>(credentials.password.size()),
+      .UserIdLength = static_cast<std::int32_t>(credentials.userIdLength),
+      .PasswordLength = static_cast<std::int32_t>(credentials.passwordLength),
   };
   SegmentWriter writer(segment, segmentSize);
   writeSegmentHeader(writer, segmentConnectionAuthentication, flowSingle, session.LocalCcsid);
   writer.raw(&head, sizeof head);
-  writer.raw(credentials.userId.data(), credentials.userId.size());
-  writer.raw(credentials.password.data(), credentials.password.size());
+  writer.raw(credentials.texts, credentials.userIdLength + credentials.passwordLength);
   return static_cast<std::uint32_t>(writer.position());
 }
 
@@ -124,10 +144,6 @@ std::int32_t awaitAcceptance(Work* work) {
 }
 
 std::int32_t authenticate(Work* work, const Credentials& credentials) {
-  if (work->pSess->PasswordProtection == protectionUnsettled) return reportProtectionFailure(work);
-  const auto textLength = credentials.userId.size() + credentials.password.size();
-  if (textLength > roomForTexts) return reportUnusable(work, textLength);
-
   char* segment = nullptr;
   if (const auto result = newSessionSegment(work, segmentSize, &segment); result != 0) return result;
   const auto result = sendCredentials(work, credentials, segment);

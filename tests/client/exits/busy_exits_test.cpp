@@ -2,6 +2,7 @@
 #include <thread>
 
 #include "lib/kxi/exported_verbs.h"
+#include "platform/common/trace.h"
 #include "tests/client/exits/exit_fixture.h"
 #include "tests/client/verbs/application.h"
 
@@ -156,6 +157,37 @@ TEST_F(BusyExits, OfSecurityHearOfTheEndWhenTheReceiveThreadCannotStart) {
   EXPECT_EQ(ended, (std::vector{KXXT_SEND, KXXT_SECURITY}));
   EXPECT_FALSE(isExitLibraryLoaded());
   isInOrder = false;
+}
+
+// The exit's block holds the user of whoever has called it last.
+TEST_F(BusyExits, OfSecurityLogEachThreadOnAsItsOwnUser) {
+  const standin::QueueManager guarded({.user = "GOOD",
+                                       .password = "the right one",
+                                       .exits = {.security = [](auto&) { return std::nullopt; }}});
+  const auto applicationOf = [&](bool isGood) {
+    Application made(guarded);
+    made.definition.Version = KXCD_LAST_VERSION;
+    setField(made.definition.SecurityExit, sampleExit("copying"));
+    made.logOnAs(isGood ? "GOOD" : "EVIL", isGood ? "the right one" : "a wrong one");
+    return made;
+  };
+  kx::setTraceSink([](std::string_view) {});
+  auto first = applicationOf(true);  // keeps the socket
+  ASSERT_EQ(first.connect(KXCNO_HANDLE_SHARE_BLOCK), done);
+  std::vector<std::jthread> threads;
+  for (const bool isGood : {true, false, true, false, true, false, true, false}) {
+    threads.emplace_back([=] {
+      auto member = applicationOf(isGood);
+      const Answer right = isGood ? done : failed(KXRC_CHANNEL_NOT_AVAILABLE);
+      for (int round = 0; round < 25; ++round) {
+        EXPECT_EQ(member.connect(KXCNO_HANDLE_SHARE_BLOCK), right);
+        if (member.answer == done) member.disconnect();
+      }
+    });
+  }
+  threads.clear();
+  kx::setTraceSink({});
+  EXPECT_EQ(first.disconnect(), done);
 }
 
 // ---- A transaction monitor ----

@@ -1,5 +1,6 @@
 // Channel exits as an application's administrator would write them. They do what their user data say.
 #include <kxclient/kxi_exits.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cstdio>
@@ -142,6 +143,33 @@ extern "C" void talking(KXCXP* parameters, KXCD* definition, std::int32_t* lengt
     parameters->ExitResponseFlags = KXXF_USE_EXIT_BUFFER;
   } else if (heard == "go") {
     parameters->ExitResponse = KXXA_CLOSE;
+  }
+}
+
+// Hands the application's user and password over in a block of its own, which is the same for every connect
+// of a socket. That takes a moment, as if it asked a directory for them, so that other connects come to wait.
+extern "C" void copying(KXCXP* parameters, KXCD*, std::int32_t*, std::int32_t*, void*, std::int32_t*,
+                        void**) {
+  struct Block {
+    KXCSP credentials;
+    char user[20], password[20];
+  };
+  Block* block;
+  std::memcpy(&block, parameters->ExitUserArea, sizeof block);
+  if (parameters->ExitReason == KXXR_INITIALISE) {
+    block = new Block;
+    std::memcpy(parameters->ExitUserArea, &block, sizeof block);
+  } else if (parameters->ExitReason == KXXR_TERMINATE) {
+    delete block;
+  } else if (parameters->ExitReason == KXXR_SECURITY_PARAMETERS) {
+    const KXCSP& given = *parameters->SecurityParmsPtr;
+    block->credentials = given;
+    block->credentials.UserIdPtr =
+        std::copy_n(given.UserIdPtr, given.UserIdLength, block->user) - given.UserIdLength;
+    block->credentials.PasswordPtr =
+        std::copy_n(given.PasswordPtr, given.PasswordLength, block->password) - given.PasswordLength;
+    parameters->SecurityParmsPtr = &block->credentials;
+    usleep(1000);
   }
 }
 
