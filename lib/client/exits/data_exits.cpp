@@ -19,6 +19,7 @@ namespace kx {
 namespace {
 
 constexpr std::int32_t longerThanSegment = 0x20009195;
+constexpr std::int32_t shortestSegment = tshLength;  // for the rest of a header the partner would wait
 constexpr std::uint32_t smallestSendRoom = 4000;
 static_assert(smallestSendRoom <= smallestSegmentBuffer);
 
@@ -47,6 +48,7 @@ std::int32_t adopt(Chain& chain, const rexEXIT& exit, const ExitData& returned) 
   if (const auto result = rexCheckDataLength(run, exit, returned); result != 0) return result;
   if (sends(chain) && returned.length > chain.longest) return reportTooLong(chain, exit, returned.length);
   if (const auto result = rexCheckExitBuffer(run, exit); result != 0) return result;
+  if (returned.length < shortestSegment) return reportExitFailure(run, exit, dataTooShort, returned.length);
   chain.data.length = returned.length;
   if (usesExitBuffer(run)) {
     chain.data.buffer = static_cast<char*>(exit.ExitBuffer);

@@ -11,7 +11,6 @@ namespace {
 
 constexpr std::int32_t wrongFlags = 0x20009182;
 constexpr std::int32_t noExitBuffer = 0x20009184;
-constexpr std::int32_t negativeLength = 0x20009189;
 constexpr std::int32_t longerThanAgentBuffer = 0x20009196;
 constexpr std::int32_t longerThanExitBuffer = 0x20009197;
 
@@ -34,7 +33,7 @@ std::int32_t rexCheckResponseFlags(const ExitRun& run, const rexEXIT& exit) {
 }
 
 std::int32_t rexCheckDataLength(const ExitRun& run, const rexEXIT& exit, const ExitData& data) {
-  if (data.length < 0) return reportExitFailure(run, exit, negativeLength, data.length);
+  if (data.length < 0) return reportExitFailure(run, exit, dataTooShort, data.length);
   const bool own = usesExitBuffer(run);
   const auto room = own ? exit.ExitBufferLength : data.room;
   if (data.length <= room) return 0;

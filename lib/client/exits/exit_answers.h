@@ -5,6 +5,8 @@
 
 namespace kx {
 
+constexpr std::int32_t dataTooShort = 0x20009189;
+
 std::int32_t rexCheckResponseFlags(const ExitRun& run, const rexEXIT& exit);
 // For data that the exit returned.
 std::int32_t rexCheckDataLength(const ExitRun& run, const rexEXIT& exit, const ExitData& data);

@@ -64,6 +64,8 @@ TEST_F(DataExits, AnswerAsTheyMay) {
       {{"14=0,1", ""}, kx::exitFailed, 100, 1, "ZVT9182"},     //
       {{"14=0,4,0", ""}, kx::exitFailed, 100, 1, "ZVT9184"},   // no buffer
       {{"14=0,0,-1", ""}, kx::exitFailed, 100, 1, "ZVT9189"},  //
+      {{"14=0,0,27", ""}, kx::exitFailed, 100, 1, "ZVT9189"},  // less than a header
+      {{"14=0,0,28", ""}, 0, 28, 2},
       {{"14=0,0,99999999", ""}, kx::exitFailed, 100, 1, "ZVT9196"},
       {{"14=0,4,1", ""}, kx::exitFailed, 100, 1, "ZVT9197"},
   };
