@@ -6,6 +6,7 @@
 
 namespace kx {
 
+struct RSES;
 struct Work;
 
 // As it travels: little-endian, and cut to what the protocol level has.
@@ -62,6 +63,9 @@ constexpr std::size_t initialDataLength(std::uint8_t level) {
 // Sets what the thread's current session is going to propose.
 void prepareProposal(Work* work);
 std::int32_t sendInitialData(Work* work);
+
+// Gives up what came with later protocol levels than the session's.
+void keepToLevel(RSES* session);
 
 // How the negotiation goes on.
 enum class NextFlow { none, answer, initialData };

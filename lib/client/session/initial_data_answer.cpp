@@ -190,20 +190,6 @@ constexpr std::uint8_t capabilities3At(std::uint8_t level) {
   return level < 11 ? 0xF1 : level < 13 ? 0xF7 : 0xFF;
 }
 
-void lowerLevel(RSES* session, std::uint8_t level) {
-  KXCD& definition = session->Definition->Cd;
-  session->ProtocolLevel = level;
-  session->CapabilityFlags2 &= capabilities2At(level);
-  session->CapabilityFlags3 &= capabilities3At(level);
-  if (level < levelOfAlgorithms) {
-    session->PasswordProtection = protectionNone;
-    xtr_parms("ProtAlg not required for backlevel FAP");
-  }
-  if (level < 9) session->ConvPerSocket = 0;
-  if (level < 8) clearCompressionLists(session->Definition);
-  if (level < 4) definition.HeartbeatInterval = definition.BatchHeartbeat = 0;
-}
-
 // A capability that the partner lacks or refuses is given up.
 void dropCapabilities(RSES* session, const Answer& answer) {
   const auto& data = answer.data;
@@ -237,7 +223,10 @@ std::int32_t adjustProposal(Work* work, const Answer& answer) {
   KXCD& definition = session->Definition->Cd;
   const auto& data = answer.data;
   lowerSizes(session, answer);
-  if ((data.ErrorFlags1 & levelTooHigh) != 0) lowerLevel(session, answer.level);
+  if ((data.ErrorFlags1 & levelTooHigh) != 0) {
+    session->ProtocolLevel = answer.level;
+    keepToLevel(session);
+  }
   dropCapabilities(session, answer);
   takeHeartbeat(&definition, answer);
   if ((data.ErrorFlags3 & hdrCompressionDiffers) != 0) takeChoices(data.HdrCompList, definition.HdrCompList);
@@ -268,6 +257,20 @@ bool isPlaceholder(const KXCD& definition) {
 }
 
 }  // namespace
+
+void keepToLevel(RSES* session) {
+  const auto level = session->ProtocolLevel;
+  KXCD& definition = session->Definition->Cd;
+  session->CapabilityFlags2 &= capabilities2At(level);
+  session->CapabilityFlags3 &= capabilities3At(level);
+  if (level < levelOfAlgorithms) {
+    session->PasswordProtection = protectionNone;
+    xtr_parms("ProtAlg not required for backlevel FAP");
+  }
+  if (level < 9) session->ConvPerSocket = 0;
+  if (level < 8) clearCompressionLists(session->Definition);
+  if (level < 4) definition.HeartbeatInterval = definition.BatchHeartbeat = 0;
+}
 
 std::int32_t applyInitialData(Work* work, const char* segment, std::uint32_t length, NextFlow* next) {
   RSES* session = work->pSess;

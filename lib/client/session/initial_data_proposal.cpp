@@ -99,6 +99,7 @@ void prepareProposal(Work* work) {
   if (directGetsAllowed()) session->CapabilityFlags3 |= capability3DirectGet;
   session->ConversionRequired = 0;
   session->AwaitedReplies = 0;
+  keepToLevel(session);  // to which an exit may have held it
 }
 
 std::int32_t sendInitialData(Work* work) {

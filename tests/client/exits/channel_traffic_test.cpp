@@ -207,6 +207,24 @@ TEST_F(ChannelTraffic, BeginsWhenItsExitsAllowIt) {
   }
 }
 
+// With what the older protocol has: no conversation shares its socket, and nothing is compressed.
+TEST_F(ChannelTraffic, GoesOnWhenAnExitHoldsItToAnOldProtocol) {
+  standin::QueueManager partner({.conversationsPerSocket = 10, .compression = KXCOMPRESS_ZLIB_FAST});
+  partner.defineQueue("Q");
+  setField(definition.Cd.ConnectionName, partner.address());
+  definition.Cd.SharingConversations = 10;
+  definition.Cd.MsgCompList[0] = KXCOMPRESS_ZLIB_FAST;
+  for (const char* level : {"9", "8", "7", "4"}) {
+    SCOPED_TRACE(level);
+    definition.Exits.Send = {scripted(std::string("0=0,0,0,0,") + level)};
+    Application application(partner);
+    ASSERT_EQ(connect(&application), done);
+    expectRoundTrips(&application);
+    EXPECT_EQ(application.disconnect(), done);
+  }
+  EXPECT_EQ(partner.problems(), "");
+}
+
 TEST_F(ChannelTraffic, EndsWhenAnExitFindsItWrong) {
   useExits("");
   Application application(queueManager);
