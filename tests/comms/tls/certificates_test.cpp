@@ -282,8 +282,12 @@ TEST_F(SecureChannel, TellsWhatIsWrongWithItsRepositoryAndWorksOnceItIsMended) {
   const auto withoutMac = newPath("p12");
   run({"openssl", "pkcs12", "-export", "-nokeys", "-nomac", "-in", newFile("pem", root.pem()), "-passout",
        "file:" + stash, "-out", withoutMac});
+  const auto oldCipher = newPath("p12");  // that of older tools
+  run({"openssl", "pkcs12", "-export", "-legacy", "-in", newFile("pem", client.keyPem() + client.pem()),
+       "-passout", "file:" + stash, "-out", oldCipher});
   const std::pair<std::function<void()>, const char*> cases[] = {
       {[&] { unlink(file.c_str()); }, "ZVT9657"},
+      {[&] { writeFile(file, readFile(oldCipher)); }, "OpenSSL 3 no longer reads"},
       {[&] { writeFile(file, content.substr(0, content.size() - 10)); }, "ZVT9648"},
       {[&] { writeFile(file, root.pem()); }, "ZVT9648"},
       {[&] { writeFile(file, content + readFile(withoutMac)); }, "ZVT9648"},
