@@ -6,7 +6,6 @@
 
 #include "lib/client/channels/channel_definition.h"
 #include "lib/client/connection/tls_options.h"
-#include "platform/common/text.h"
 #include "platform/common/trace.h"
 
 namespace kx {
@@ -38,8 +37,7 @@ bool belongsTo(const RMCC& known, const ChannelDefinition& definition, const Tls
 void rcafGetConvClass(RKXC* connection, const ChannelDefinition& definition, const KXSCO* tlsOptions) {
   rcafReleaseConvClass(connection);
   std::unique_ptr<TlsOptions> tls;
-  if (tlsOptions != nullptr && !fieldText(definition.Cd.SSLCipherSpec).empty())
-    rccvCopySCO(*tlsOptions, &tls);
+  if (tlsOptions != nullptr && namesCipherSpec(definition.Cd)) rccvCopySCO(*tlsOptions, &tls);
   const std::lock_guard lock(classMutex);
   auto& classes = conversationClasses();
   auto found = std::ranges::find_if(

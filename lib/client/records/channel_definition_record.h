@@ -8,6 +8,8 @@
 #include <string>
 #include <vector>
 
+#include "platform/common/text.h"
+
 namespace kx {
 
 constexpr std::size_t longUserIdLength = 64;
@@ -46,7 +48,7 @@ inline void wipePasswords(KXCD* cd) {
 struct ChannelDefinition {
   KXCD Cd;
   ChannelExits Exits{};
-  std::string TlsPeerName{};
+  std::string TlsPeerName{};  // the filter before the handshake, the partner's name after it
   std::string LongMCAUserId{};
   std::string LongRemoteUserId{};
   std::string Clusters{};  // names of 48 characters each, once a session has looked for them
@@ -59,6 +61,11 @@ struct ChannelDefinition {
 
   ~ChannelDefinition() { wipePasswords(&Cd); }
 };
+
+// Such a channel runs under TLS or not at all, also when no CipherSpec has the name.
+constexpr bool namesCipherSpec(const KXCD& cd) {
+  return !fieldText(cd.SSLCipherSpec).empty();
+}
 
 constexpr bool isReceivingEnd(const KXCD& cd) {
   return cd.ChannelType == KXCHT_RECEIVER || cd.ChannelType == KXCHT_REQUESTER ||

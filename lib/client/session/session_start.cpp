@@ -53,14 +53,15 @@ std::int32_t prepareStatusEntry(Work* work) {
 }
 
 // A cipher hides the password, too, if it is one.
-bool hidesPasswords(std::string_view cipherSpec) {
-  return !cipherSpec.empty() && cipherSpec[0] != ' ' && cipherSpec.find("NULL") == std::string_view::npos;
+bool hidesPasswords(const KXCD& definition) {
+  return namesCipherSpec(definition) &&
+         fieldText(definition.SSLCipherSpec).find("NULL") == std::string_view::npos;
 }
 
 std::int32_t preparePasswordProtection(Work* work) {
   RSES* session = work->pSess;
   const KXCD& definition = session->Definition->Cd;
-  if (hidesPasswords(fieldText(definition.SSLCipherSpec))) {
+  if (hidesPasswords(definition)) {
     session->PasswordProtection = protectionNone;
     session->Flags &= ~sessionPasswordProtection;
     xtr_parms("ProtAlg not required for SSL/TLS CipherSpec '%.32s'", definition.SSLCipherSpec);
@@ -126,10 +127,6 @@ TransportConfig transportOf(const Work* work, const KXCD& definition) {
   copyField(config.Lu62.UserIdentifier, definition.UserIdentifier);
   copyField(config.Lu62.Password, definition.Password);
   return config;
-}
-
-bool namesCipherSpec(const KXCD& definition) {
-  return definition.SSLCipherSpec[0] != '\0' && definition.SSLCipherSpec[0] != ' ';
 }
 
 // There is no TLS over the other transports, and a channel that asks for it is never served in plain.

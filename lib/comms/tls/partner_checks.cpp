@@ -218,8 +218,7 @@ std::int32_t cciSslCheckPeerName(Work* work, CONV* conversation, ChannelDefiniti
 
 std::int32_t cciSslCheckConversation(Work* work, CONV* conversation, ChannelDefinition** definition) {
   const Check check{work, conversation, *definition};
-  const char first = (*definition)->Cd.SSLCipherSpec[0];
-  if (first == ' ' || first == '\0') return check.refuse(cipherSpecNotUsable);
+  if (!namesCipherSpec((*definition)->Cd)) return check.refuse(cipherSpecNotUsable);
   if (const auto result = cciSslCheckCipherSpec(check); result != 0) return result;
   return cciSslCheckPeerName(work, conversation, *definition, SocketEnd::inbound);
 }

@@ -113,8 +113,13 @@ TEST_F(SecureChannel, RefusesBadPartnersBeforeASegmentIsSent) {
 
 TEST_F(SecureChannel, IsNotServedByAPlainQueueManager) {
   const standin::QueueManager plain;
-  EXPECT_EQ(through(plain.port()).connect(), failed(KXRC_TLS_ERROR));
-  EXPECT_PRED2(contains, newInLog(), "htv_secure_soc_init");
+  for (const auto& [cipherSpec, inLog] : {std::pair(usualCipherSpec, "htv_secure_soc_init"),
+                                          std::pair(" ECDHE_RSA_AES_128_GCM_SHA256", "ZVT9635")}) {
+    auto application = through(plain.port());
+    setText(application.definition.SSLCipherSpec, cipherSpec);
+    EXPECT_EQ(application.connect(), failed(KXRC_TLS_ERROR)) << cipherSpec;
+    EXPECT_PRED2(contains, newInLog(), inLog);
+  }
   EXPECT_EQ(plain.requests(Step::initialData), 0);
 }
 
