@@ -81,10 +81,17 @@ std::int32_t readOptions(const Work* work, const KXSCO& options, Sources* source
 
 // ---- The channel table ----
 
+// It has no channels, but what it has to say about revocation may just be being copied.
+bool isEmptyFile(const ChannelTable& table) {
+  return table.File != nullptr && !table.File->fetched && table.File->state.size == 0;
+}
+
 std::int32_t readRecords(Work* work, const ChannelTable& table, Sources* sources) {
   std::int32_t code = 0;
   std::string detail;
-  if (table.File != nullptr) {
+  if (isEmptyFile(table)) {
+    code = tableCutOff;
+  } else if (table.File != nullptr) {
     code = rfiGetCRLData(table.File.get(), sources->servers, &sources->serverCount);
     if (code == 0) code = rfiGetOCSPData(table.File.get(), sources->urls, &sources->urlCount);
   } else if (const auto ask = directoryChannelDefinitions().ldapCrlServers) {
@@ -98,11 +105,12 @@ std::int32_t readRecords(Work* work, const ChannelTable& table, Sources* sources
                    {.number = {code}, .text = {withoutUser(table.Origin.Name), detail}});
 }
 
-// An application that gives TLS options need not have a table.
+// An application that gives TLS options need not have a table. One that cannot be read may name a responder
+// which says "revoked".
 std::int32_t readTable(Work* work, bool mayBeMissing, Sources* sources) {
   ChannelTable* opened = nullptr;
   if (const auto result = rcdOpenChannelTable(work, TableUse::read, "*", &opened); result != 0) {
-    if (!mayBeMissing) return result;
+    if (!mayBeMissing || result != noTableAnywhere) return result;
     work->Error = {};
     return 0;
   }

@@ -8,6 +8,7 @@
 #include "lib/client/channels/revocation_records.h"
 #include "platform/common/trace.h"
 #include "platform/directory/directory_channel_definitions.h"
+#include "tests/client/channels/http_server.h"
 #include "tests/comms/tls/secure_channel.h"
 
 namespace {
@@ -280,6 +281,41 @@ TEST_F(Revocation, IsAskedOfTheResponderOfTheOptionsOrOfTheTable) {
   setVariable("KXCHLTAB", table.substr(table.rfind('/') + 1));
   EXPECT_EQ(verdict({good}), "good");
   EXPECT_EQ(verdict({revoked}), "revoked");
+}
+
+// Its responder might say "revoked".
+TEST_F(Revocation, IsNotPassedOverWhenTheTableCannotBeRead) {
+  const Tunnel tunnel(queueManager.port(), {{issue({}, &root)}});
+  const auto connectWith = [&](const char* settings) {
+    Answer answer;
+    withSettings(settings, [&] { answer = throughEc(tunnel.port()).visit(); });
+    return answer;
+  };
+  const auto expectNeeded = [&](const char* inLog) {
+    EXPECT_EQ(connectWith(""), failed(KXRC_QUEUE_MANAGER_UNAVAILABLE)) << inLog;
+    EXPECT_PRED2(contains, newInLog(), inLog);
+    EXPECT_EQ(connectWith("ClientRevocationChecks=Optional"), done) << inLog;
+    newInLog();
+  };
+  setVariable("KXCHLLIB", dataDirectory().path());
+  const auto useFile = [&](const std::string& path) {
+    setVariable("KXCHLTAB", path.substr(path.rfind('/') + 1));
+  };
+  useFile(newPath("missing"));
+  EXPECT_EQ(connectWith(""), done);
+  useFile(newFile("empty", ""));  // perhaps just being copied
+  expectNeeded("1001");
+  useFile(newFile("text", "no table"));
+  expectNeeded("ZVT9555");
+  useFile("errors");  // a directory
+  expectNeeded("ZVT9516");
+
+  std::optional<HttpServer> tables(std::in_place);
+  tables->answer("503 Service Unavailable", "", "");
+  setVariable("KXCCDTURL", tables->url());
+  expectNeeded("503");
+  tables.reset();
+  expectNeeded("ZVT9516");
 }
 
 TEST_F(Revocation, IsLookedUpAtDistributionPoints) {
