@@ -93,7 +93,8 @@ void stop(CertDNWalkState* state, const char* why) {
 
 // ---- Values ----
 
-// No value can pass for a shorter one, nor for several attributes.
+// No value can pass for a shorter one, nor for several attributes. `valueText` in the TLS toolkit's
+// cms/certificates.cpp must quote alike.
 std::string textValue(std::string_view octets) {
   if (octets.find('\0') != std::string_view::npos) return std::string(octets.size(), ' ');
   if (octets.find_first_of(",;\"\\") == std::string_view::npos) return std::string(octets);

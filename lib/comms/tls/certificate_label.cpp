@@ -86,7 +86,7 @@ std::int32_t checkLabel(const Attributes& socket, SocketEnd end) {
 }
 
 std::int32_t setLabel(Work* work, CONV* conversation, SocketEnd end, LabelLevel level) {
-  if (lacksEnvironment(work)) return noTlsEnvironment;
+  if (isRefusedForWantOfEnvironment(work)) return noTlsEnvironment;
   if (const auto result = addTokenName(work, conversation); result != 0) return result;
   const bool ofSocket = level == LabelLevel::socket, inbound = end == SocketEnd::inbound;
   const auto target =

@@ -54,6 +54,7 @@ std::int32_t setFixedAttributes(const Attributes& environment) {
   const bool ioEvents = (flags & tlsUseIoEvents) != 0;
   const auto unset = [](const char* variable) { return !xcsIsEnvironment(variable); };
   const bool ownRenegotiation = unset("ZVT_SSL_DEFAULT_RENEGOTIATION");
+  // Most of these do nothing in our toolkit: `applyChoice` in its ssl/settings.cpp has those that do.
   const struct {
     bool wanted;
     EnumAttribute attribute;
@@ -149,7 +150,7 @@ std::int32_t setLastAttributes(const Attributes& environment) {
 
 std::int32_t initEnvironment(Work* work, CONV* conversation) {
   readVariables();
-  if (lacksEnvironment(work)) return noTlsEnvironment;
+  if (isRefusedForWantOfEnvironment(work)) return noTlsEnvironment;
   const auto environment = environmentAttributes(work, conversation);
   if (const auto result = cciSslSetCipherSpecs(work, conversation, {}, environment.handle); result != 0)
     return result;

@@ -22,7 +22,8 @@ constexpr std::size_t settingLength = 256, ldapUserLength = 1024, ldapPasswordLe
 
 std::int32_t inEnvironment(Work* work, CONV* conversation, auto change) {
   const MutexHold hold(environmentMutex());
-  return lacksEnvironment(work) ? noTlsEnvironment : change(environmentAttributes(work, conversation));
+  return isRefusedForWantOfEnvironment(work) ? noTlsEnvironment
+                                             : change(environmentAttributes(work, conversation));
 }
 
 // The toolkit would read an empty text that has a length of 0 up to a NUL.

@@ -27,7 +27,7 @@ MutexHandle environmentMutex() {
   return cciSslEnvState.SSLEnvMutex;
 }
 
-bool lacksEnvironment(const Work* work) {
+bool isRefusedForWantOfEnvironment(const Work* work) {
   return cciSslEnvState.htv_env_handle == nullptr && (work->Flags & workClientThread) == 0;
 }
 

@@ -56,7 +56,7 @@ extern constinit std::uint32_t SSLInitCount;
 MutexHandle environmentMutex();
 
 // A thread that serves inbound conversations is refused here, where a client thread goes on to the toolkit.
-bool lacksEnvironment(const Work* work);
+bool isRefusedForWantOfEnvironment(const Work* work);
 
 ResultCode cciSslDumpEnvironment(DumpContext& context);
 

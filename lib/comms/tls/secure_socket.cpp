@@ -27,7 +27,8 @@ std::int32_t openHandle(Work* work, CONV* conversation) {
   std::int32_t status = ok;
   {
     const MutexHold hold(environmentMutex());
-    if (lacksEnvironment(work)) return rrxError2(&work->Error, noTlsEnvironment, {.text = {"????"}});
+    if (isRefusedForWantOfEnvironment(work))
+      return rrxError2(&work->Error, noTlsEnvironment, {.text = {"????"}});
     status = cciHtvFuncs.SecureSocOpen(work, state.htv_env_handle, &conversation->SecureHandle);
     if (status == ok) traceWithEcho(work, consoleTls, "SSL socket handle count: %u", ++state.SSLHandleCount);
   }

@@ -110,14 +110,14 @@ std::int32_t cciSslEnableWeakCipherSpecs(Work* work, CONV* conversation, std::in
 
 std::int32_t cciSslSetFipsRequired(Work* work, CONV*) {
   const MutexHold hold(environmentMutex());
-  if (lacksEnvironment(work)) return noTlsEnvironment;
+  if (isRefusedForWantOfEnvironment(work)) return noTlsEnvironment;
   state.bFipsRequired = true;
   return 0;
 }
 
 std::int32_t cciSslSetSuiteB(Work* work, CONV*, std::int32_t levels) {
   const MutexHold hold(environmentMutex());
-  if (lacksEnvironment(work)) return noTlsEnvironment;
+  if (isRefusedForWantOfEnvironment(work)) return noTlsEnvironment;
   if ((levels & KXSUITE_B_128_BIT) != 0) {
     traceWithEcho(work, consoleTls, "Enabling 128-bit Suite B (or better)");
     state.MinimumSuiteBLevel = 128;

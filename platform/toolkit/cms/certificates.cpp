@@ -24,6 +24,7 @@ constexpr struct {
                       {NID_dnQualifier, "DNQ="}};
 
 // No value can pass for a shorter one or for several attributes, nor wide characters for their octets.
+// `textValue` in the client's certificate_names.cpp must quote alike.
 std::string valueText(const ASN1_STRING* value) {
   const std::string_view octets(reinterpret_cast<const char*>(ASN1_STRING_get0_data(value)),
                                 static_cast<std::size_t>(ASN1_STRING_length(value)));
