@@ -42,7 +42,7 @@ std::string_view passwordOf(const KXCSP& parameters) {
   return textOf(parameters, parameters.PasswordPtr, parameters.PasswordOffset, parameters.PasswordLength);
 }
 
-// Copies that go with it, since an exit's own texts may change at any time.
+// With copies of both texts, which an exit may change as soon as another connect has its turn.
 struct Credentials {
   ~Credentials() { explicit_bzero(texts, sizeof texts); }
 
