@@ -158,7 +158,7 @@ std::vector<std::string> formsOf(const Clause& clause, bool isDisplay) {
   std::vector<std::string> forms;
   if (isText(attribute.kind) || attribute.kind == Kind::bytes) forms.push_back(opening + "A)");
   if (attribute.kind == Kind::yesOrNo) forms.push_back(opening + "YES)");
-  if (attribute.kind == Kind::number && attribute.shown != Shown::options)
+  if (attribute.kind == Kind::number && attribute.input != Input::wordsAlone)
     forms.push_back(opening + std::to_string(attribute.limits.most) + ")");
   for (const ValueWord& value : attribute.values) {
     const std::string word(spellingOf(value.word));

@@ -16,7 +16,7 @@ const ValueWord* takenWord(const UpyParseState& parse, const Attribute& attribut
 }
 
 bool takesNumbers(const Attribute& attribute) {
-  return (attribute.kind == Kind::number && attribute.shown != Shown::options) ||
+  return (attribute.kind == Kind::number && attribute.input != Input::wordsAlone) ||
          attribute.kind == Kind::anyWord;
 }
 
@@ -130,7 +130,7 @@ bool readSharedClause(UpyParseState* parse, const Token& keyword) {
   if (parse->Scanner.condition != SC_COMMAND) return readSharedInteger(parse, keyword);
   const auto* text = firstAttribute([&keyword](const Attribute& row) {
     return row.keyword == keyword.word && (isText(row.kind) || row.kind == Kind::bytes) &&
-           row.shown != Shown::generic;
+           row.input != Input::byClause;
   });
   return text != nullptr && readClause(parse, {text->id}, keyword);
 }

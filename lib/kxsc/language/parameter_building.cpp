@@ -211,7 +211,7 @@ bool upyAddIntegerFilter(UpyParseState* parse, std::int32_t comparison, std::int
 
 bool upyAddStringFilter(UpyParseState* parse, std::int32_t comparison, const TextValue& value) {
   if (!checkFilterLength(parse, value.text)) return false;
-  const bool staysEmpty = value.wasEmpty && findAttribute(parse->FilterAttribute)->shown == Shown::converted;
+  const bool staysEmpty = value.wasEmpty && findAttribute(parse->FilterAttribute)->input == Input::staysEmpty;
   newParameter(parse).stringFilter(parse->FilterAttribute, comparison, staysEmpty ? "" : value.text);
   return storeFilter(parse);
 }

@@ -53,6 +53,15 @@ struct Limits {
 };
 constexpr Limits usualRange{0, 999'999'999};
 
+// What the parser asks besides the kind.
+enum class Input : std::uint8_t {
+  plainly,
+  wordsAlone,  // a number: typed by its value words only
+  byClause,    // a text: its keyword sets it only where a clause of the command names it
+  staysEmpty,  // a text: an empty one in a filter does not become a blank
+};
+
+// What the responses ask.
 enum class Shown : std::uint8_t {
   plainly,
   never,
@@ -73,6 +82,7 @@ struct Attribute {
   ValueWords values{};
   Limits limits = usualRange;
   Shown shown = Shown::plainly;
+  Input input = Input::plainly;
 };
 
 // In the order of their identifiers.
