@@ -25,6 +25,9 @@ constexpr std::uint32_t contextPrints = 0x1;  // else each output goes to the re
 constexpr std::uint32_t contextFormatsResponses = 0x2;
 constexpr std::uint32_t contextMessageOption = 0x10;  // passed on to the catalogue
 
+// A queue manager's command server would run commands with this record, too. ReplyQueue, ReplyPutOptions,
+// NoErrorResponse, NoHeading, StayConnected, ReplyEvent and contextMessageOption are for that server to set;
+// nothing in a client does.
 struct CommandServerContext {
   KXHCONN ConnectionHandle = KXHCONN_NONE;
   KXHOBJ ReplyQueue = KXHOBJ_NONE;  // with the next two: where outputs go that are not printed
