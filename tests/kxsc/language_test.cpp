@@ -1,5 +1,6 @@
 // Texts to command messages, and response messages to texts.
 #include <functional>
+#include <regex>
 
 #include "lib/kxsc/command_server.h"
 #include "lib/kxsc/language/commands.h"
@@ -101,6 +102,8 @@ TEST(Language, MakesCommandMessages) {
       {"DIS CHANNEL(*) WHERE(MCATYPE EQ PROCESS) DESCR", "1517~2~1"},
       {"DIS CONN(*) WHERE(QMURID EQ 1.258)", "7009~2~010000000201000000000000"},
       {"DIS CONN(*) WHERE(EXTURID EQ a1B)", "7005~2~0A1B/2"},
+      {"DIS CONN(*) WHERE( QMURID EQ 1.258 )", "7009~2~010000000201000000000000"},
+      {"DIS CHANNEL(*) WHERE( HBINT GT 5 ) DESCR", "1563~4~5"},
   };
   for (const auto& [text, filter] : filters)
     EXPECT_TRUE(has(parsed(text), filter)) << text << ": " << parsed(text);
@@ -149,6 +152,41 @@ TEST(Language, TellsWhereAndWhyACommandIsWrong) {
     uscPrintSyntaxHelp(&context, record);
     EXPECT_TRUE(has(context.OutputLine, help)) << context.OutputLine;
   }
+}
+
+// Typed as it is shown, with all blanks.
+TEST(Language, TakesWhatItsHelpOffers) {
+  const std::pair<const char*, const char*> examples[] = {
+      {"string", "'x'"},
+      {"authinfo-name", "X"},
+      {"integer", "5"},
+      {"filter-keyword operator filter-value", "CONNAME EQ 'h'"},
+  };
+  const std::regex option(R"(\[ ([A-Z]+)(?: *|\( (.+?) \)) \])");
+  int tried = 0;
+  for (const std::string start :
+       {"DEFINE CHANNEL( X ) CHLTYPE( CLNTCONN ) ", "ALTER CHANNEL( X ) CHLTYPE( CLNTCONN ) ",
+        "DELETE CHANNEL( X ) ", "DISPLAY CHANNEL( * ) ", "DEFINE AUTHINFO( X ) AUTHTYPE( CRLLDAP ) ",
+        "ALTER AUTHINFO( X ) AUTHTYPE( OCSP ) ", "DISPLAY AUTHINFO( * ) "}) {
+    UpyErrorRecord record;
+    parsed(start + "?", &record);
+    CommandServerContext context;
+    uscPrintSyntaxHelp(&context, record);
+    const std::string& help = context.OutputLine;
+    for (std::sregex_iterator next(help.begin(), help.end(), option), end; next != end; ++next) {
+      std::string values = (*next)[2];
+      for (const auto& [name, example] : examples)
+        if (const auto at = values.find(name); at != std::string::npos)
+          values.replace(at, std::strlen(name), example);
+      for (std::size_t from = 0, to; from <= values.size(); from = to + 3, ++tried) {
+        to = std::min(values.find(" | ", from), values.size());
+        const auto value = values.substr(from, to - from);
+        const auto text = start + (*next)[1].str() + (value.empty() ? "" : "( " + value + " )");
+        EXPECT_FALSE(parsed(text).starts_with('!')) << text;
+      }
+    }
+  }
+  EXPECT_GT(tried, 150);
 }
 
 // Every way to type the value of a clause.

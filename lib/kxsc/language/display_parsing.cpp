@@ -57,10 +57,12 @@ bool readFilterValue(UpyParseState* parse, const Attribute& attribute, std::int3
   return value && upyAddIntegerFilter(parse, comparison, *value);
 }
 
+// Blanks may stand inside its parentheses, as in the help.
 bool readWhere(UpyParseState* parse) {
   const auto object = std::exchange(parse->Record.Object, objectWhereClause);
   parse->ErrorCode = parseWrongFilter;
 
+  takeToken(parse, TK_SEPARATOR);
   const Token keyword = nextToken(parse);
   const auto* attribute = keyword.kind == TK_KEYWORD ? selectedBy(*parse, keyword.word) : nullptr;
   if (attribute == nullptr) return false;
@@ -70,9 +72,9 @@ bool readWhere(UpyParseState* parse) {
   const auto* comparison = findWord(comparisons, nextToken(parse).word);
   if (comparison == nullptr) return false;
   if (parse->FilterComplete) return fail(parse, parseGivenTwice);
-  if (!takeToken(parse, TK_SEPARATOR) || !readFilterValue(parse, *attribute, comparison->value) ||
-      !takeToken(parse, TK_RPAREN))
-    return false;
+  if (!takeToken(parse, TK_SEPARATOR) || !readFilterValue(parse, *attribute, comparison->value)) return false;
+  takeToken(parse, TK_SEPARATOR);
+  if (!takeToken(parse, TK_RPAREN)) return false;
 
   parse->Scanner.inWhere = false;
   parse->Record.Object = object;
