@@ -55,10 +55,10 @@ std::int32_t exchange(CommandServerContext* context, std::string_view text) {
     outputMessage(context, messageNotSent, reason);
     return 0;
   }
-  auto result = asText ? furtherSetFollows : uscGetPCFReplies(context, false);
-  while (result == furtherSetFollows) result = uscGetStringReplies(context, false);
-  if (result != 0) outputMessage(context, static_cast<std::uint32_t>(result));
-  return result;
+  auto replies = asText ? uscGetStringReplies(context, false) : uscGetPCFReplies(context, false);
+  while (replies.result == furtherSetFollows) replies = uscGetStringReplies(context, false);
+  if (replies.result != 0) outputMessage(context, static_cast<std::uint32_t>(replies.result), replies.reason);
+  return replies.result;
 }
 
 // ---- Here ----

@@ -28,10 +28,15 @@ constexpr std::int32_t furtherSetFollows = 2;
 constexpr std::int32_t repliesLate = 0x8416;
 constexpr std::int32_t repliesUnreadable = 0x20009510;
 
-// They print the replies to the command that was put last, and count it. 0, or one of the three results
-// above; the last two are messages. With `announce` the replies are told to be those of an earlier command.
-std::int32_t uscGetPCFReplies(CommandServerContext* context, bool announce);
-std::int32_t uscGetStringReplies(CommandServerContext* context, bool announce);
+struct RepliesOutcome {
+  std::int32_t result = 0;          // or one of the three above; the last two are messages
+  std::int32_t reason = KXRC_NONE;  // of the get that failed
+};
+
+// They print the replies to the command that was put last, and count it. With `announce` the replies are told
+// to be those of an earlier command.
+RepliesOutcome uscGetPCFReplies(CommandServerContext* context, bool announce);
+RepliesOutcome uscGetStringReplies(CommandServerContext* context, bool announce);
 
 // Prints whatever is left on the reply queue. Gives the number of groups of replies that were whole.
 std::int32_t uscDrainReplies(CommandServerContext* context);

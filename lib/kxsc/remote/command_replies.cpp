@@ -49,24 +49,24 @@ class Replies {
  public:
   Replies(CommandServerContext* context, bool announce) : context_(context), announce_(announce) {}
 
-  // 0, or the result of the reader.
-  std::int32_t next() {
+  // Other than 0, the result is that of the reader.
+  RepliesOutcome next() {
     const auto reason = get(context_, KXGMO_WAIT | KXGMO_NO_SYNCPOINT, *context_->RequestDescriptor, &bytes_);
     if (reason == KXRC_NONE) {
       ++count_;
-      return 0;
+      return {};
     }
     const bool isLate = reason == KXRC_NO_MSG_AVAILABLE;
     noteFailedVerb(context_, reason, isLate ? KXCMD_COMMAND_FAILED : KXCMD_CONNECTION_FAILED);
-    return isLate ? repliesLate : repliesUnreadable;
+    return {isLate ? repliesLate : repliesUnreadable, reason};
   }
 
   std::string_view current() const { return viewOf(bytes_); }
   std::int64_t count() const { return count_; }
 
-  std::int32_t refuseAsDamaged() {
+  RepliesOutcome refuseAsDamaged() {
     raiseReturnCode(context_->Parms, KXCMD_CONNECTION_FAILED);
-    return repliesUnreadable;
+    return {repliesUnreadable};
   }
 
   // A server that does not understand a command repeats it, so replies are masked, too.
@@ -139,34 +139,34 @@ bool isSetHeader(const KXMD& descriptor) {
 
 }  // namespace
 
-std::int32_t uscGetPCFReplies(CommandServerContext* context, bool announce) {
+RepliesOutcome uscGetPCFReplies(CommandServerContext* context, bool announce) {
   Replies replies(context, announce);
   std::optional<KXPCF> last;
   while (!last || replies.count() < last->MsgSeqNumber) {
-    if (const auto result = replies.next(); result != 0) return result;
+    if (const auto outcome = replies.next(); outcome.result != 0) return outcome;
     if (!isWholePcfMessage(replies.current()) || !printResponse(context, replies))
       return replies.refuseAsDamaged();
     if (const auto header = PcfReader(replies.current()).header(); header.Control == KXCFC_LAST)
       last = header;
   }
   replies.countCommand(last->CompCode == KXCC_OK);
-  return 0;
+  return {};
 }
 
-std::int32_t uscGetStringReplies(CommandServerContext* context, bool announce) {
+RepliesOutcome uscGetStringReplies(CommandServerContext* context, bool announce) {
   Replies replies(context, announce);
   std::optional<SetHeader> header;
   while (!header || replies.count() < header->count) {
-    if (const auto result = replies.next(); result != 0) return result;
+    if (const auto outcome = replies.next(); outcome.result != 0) return outcome;
     if (isSetHeader(*context->ReplyDescriptor)) {
       header = readSetHeader(replies.current());
       if (!header || header->count < replies.count()) return replies.refuseAsDamaged();
     }
     replies.print(replies.current(), Layout::twoColumns);
   }
-  if (header->announcesAnother()) return announce ? 0 : furtherSetFollows;
+  if (header->announcesAnother()) return {announce ? 0 : furtherSetFollows};
   replies.countCommand(!replies.current().starts_with("WPD9023E"));
-  return 0;
+  return {};
 }
 
 std::int32_t uscDrainReplies(CommandServerContext* context) {
@@ -183,7 +183,7 @@ std::int32_t uscDrainReplies(CommandServerContext* context) {
     // A reply that can be seen but not got would come first for ever.
     const KXMD browsed = *context->ReplyDescriptor;
     std::ranges::copy(browsed.CorrelId, context->RequestDescriptor->MsgId);
-    const auto result = readGroup(context, true);
+    const auto result = readGroup(context, true).result;
     if (result == 0) ++groups;
     if (result != 0 && std::memcmp(&browsed, &before, sizeof before) == 0) break;
     before = browsed;
