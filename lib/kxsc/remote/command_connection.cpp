@@ -79,6 +79,7 @@ std::int32_t uscConnect(CommandServerContext* context) {
   }
   std::int32_t compCode, reason, kind = 0;
   reqKXCONNX(parms->QMgrName, &options, &context->ConnectionHandle, &compCode, &reason, 0, 0, 0, &kind);
+  parms->Flags &= ~std::uint32_t{KXCMD_TEXT_COMMAND_SERVER};  // it may be left from another queue manager
   if (kind == kindWithTextCommands) parms->Flags |= KXCMD_TEXT_COMMAND_SERVER;
   context->CCSID = ccsidOrProcess(KXCCSID_PROCESS);
   if (compCode == KXCC_FAILED) context->ConnectionHandle = KXHCONN_NONE;
