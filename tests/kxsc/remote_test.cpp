@@ -161,15 +161,38 @@ TEST_P(Remote, TellsWhatKeptItFromTheServer) {
   queueManager->failNext(Step::put, {.result = standin::Result{2, 2053}});
   EXPECT_EQ(expect("9511", KXCMD_COMMAND_FAILED, 2).CommandsFailed, 1);
   queueManager->failNext(Step::get, {.result = standin::Result{2, 2016}});
-  expect("9510", KXCMD_CONNECTION_FAILED, 2);
+  EXPECT_TRUE(has(expect("9510", KXCMD_CONNECTION_FAILED, 2).output, "2016"));
 }
 
+TEST_P(Remote, OpensTheQueuesOfWhicheverQueueManagerItIsLedTo) {
+  start();
+  succeeds(define("SHOP", wayTo(*queueManager) + " QMNAME(SHOP)"));
+  kx::setField(parms.QMgrName, "*SHOP");
+  const auto result = run("PING QMGR\n", parms);
+  EXPECT_EQ(std::pair(result.CommandsSucceeded, result.ReturnCode), std::pair(1, KXCMD_OK)) << result.output;
+}
+
+// Whoever repeats a command must know that it may run twice.
 TEST_P(Remote, EndsWithItsConnection) {
+  const struct {
+    Step step;
+    standin::Close close;
+    const char* message;
+    std::size_t commands;
+  } cases[] = {
+      {Step::put, standin::Close::beforeProcessing, "ZVT9511", 0},
+      {Step::put, standin::Close::afterProcessing, "ZVT9511", 1},
+      {Step::get, standin::Close::beforeProcessing, "ZVT9510", 2},
+  };
   start({.conversationsPerSocket = 0});
-  queueManager->failNext(Step::put, {.close = standin::Close::beforeProcessing});
-  const auto result = run("PING QMGR\nPING QMGR\n", parms);
-  EXPECT_TRUE(has(result.output, "ZVT9511") && has(result.output, "2009")) << result.output;
-  EXPECT_EQ(std::pair(result.ReturnCode, result.CommandsRead), std::pair(KXCMD_CONNECTION_FAILED, 1));
+  for (const auto& row : cases) {
+    queueManager->failNext(row.step, {.close = row.close});
+    const auto result = run("DEFINE QLOCAL(A)\nPING QMGR\n", parms);
+    for (const char* part : {row.message, "2009", "may have been carried out"})
+      EXPECT_TRUE(has(result.output, part)) << part << result.output;
+    EXPECT_EQ(std::pair(result.ReturnCode, result.CommandsRead), std::pair(KXCMD_CONNECTION_FAILED, 1));
+    EXPECT_EQ(server->commands().size(), row.commands);
+  }
 }
 
 TEST_P(Remote, TellsOfALostConnectionWhileItWaitsForInput) {
@@ -239,6 +262,18 @@ TEST_P(Remote, SurvivesMutatedReplies) {
   for (int round = 0; round < garbageRounds(); ++round) script += "X\n";
   parms.WaitInterval = 1;
   EXPECT_EQ(run(script, parms).CommandsRead, garbageRounds());
+}
+
+TEST_F(CommandTest, OneParameterBlockServesBothKindsOfCommandServers) {
+  CommandToolParms parms{};
+  for (const char* productId : {"KXJW09000002", "KXQM09000002", "KXJW09000002"}) {
+    const auto server = std::make_shared<standin::CommandServer>();
+    const standin::QueueManager queueManager({.productId = productId, .commandServer = server});
+    succeeds(define("WAY", wayTo(queueManager) + " REPLACE"));
+    const auto result = run("PING QMGR\n", parms);
+    EXPECT_EQ(result.ReturnCode, KXCMD_OK) << result.output;
+    parms = result;
+  }
 }
 
 TEST(Formatter, SurvivesAnyValueOfAnyAttribute) {

@@ -110,6 +110,7 @@ enum Reason : std::int32_t {
   ReasonTruncated = 2079,
   ReasonTruncatedNotAccepted = 2080,
   ReasonUnknownObject = 2085,
+  ReasonUnknownQueueManager = 2087,
   ReasonContextHandle = 2097,
   ReasonObjectExists = 2100,
   ReasonSeeRecords = 2136,

@@ -13,8 +13,12 @@ std::vector<Record> readRecords(FlowReader& request, std::int32_t count) {
   return records;
 }
 
-Result resolveQueue(const Core& core, const std::string& name, std::vector<std::shared_ptr<Queue>>& queues) {
-  queues.push_back(core.queues.find(name));
+// It knows no other queue manager.
+Result resolveQueue(const Core& core, const std::string& name, const std::string& queueManager,
+                    std::vector<std::shared_ptr<Queue>>& queues) {
+  bool elsewhere = !queueManager.empty() && queueManager != core.options.name;
+  queues.push_back(elsewhere ? nullptr : core.queues.find(name));
+  if (elsewhere) return failure(ReasonUnknownQueueManager);
   return queues.back() ? Done : failure(ReasonUnknownObject);
 }
 
@@ -22,7 +26,8 @@ Result resolveList(const Core& core, ObjectParts& object, std::vector<std::share
   std::size_t failed = 0;
   object.responses.resize(object.objects.size());
   for (std::size_t i = 0; i < object.objects.size(); ++i) {
-    Result result = resolveQueue(core, textOf(object.objects[i].objectName), queues);
+    const ObjectRecord& record = object.objects[i];
+    Result result = resolveQueue(core, textOf(record.objectName), textOf(record.objectQMgrName), queues);
     object.responses[i] = {result.completionCode, result.reason};
     if (result.completionCode != 0) ++failed;
   }
@@ -86,9 +91,9 @@ Target resolveObject(Core& core, ObjectParts& object) {
   switch (descriptor.objectType) {
     case ObjectNamelist:  // a queue with the attributes of one stands for it
     case ObjectQueue:
-      target.result = object.objects.empty()
-                          ? resolveQueue(core, textOf(descriptor.objectName), target.queues)
-                          : resolveList(core, object, target.queues);
+      target.result = object.objects.empty() ? resolveQueue(core, textOf(descriptor.objectName),
+                                                            textOf(descriptor.objectQMgrName), target.queues)
+                                             : resolveList(core, object, target.queues);
       break;
     case ObjectTopic: target.result = resolveTopic(core, object, target.topic); break;
     case ObjectQueueManager: break;

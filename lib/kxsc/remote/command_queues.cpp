@@ -89,9 +89,9 @@ std::int32_t putCommand(CommandServerContext* context, std::string_view text, st
 std::int32_t uscOpenCommandQueues(CommandServerContext* context) {
   CommandToolParms* parms = context->Parms;
   parms->ReplyQueueHandle = KXHOBJ_NONE;
+  // Of the queue manager that the connection leads to, which QMgrName need not spell.
   KXOD queue =
       queueCalled(takesTextCommands(*context) ? "SYSTEM.COMMAND.INPUT" : "SYSTEM.ADMIN.COMMAND.QUEUE");
-  std::ranges::copy(parms->QMgrName, queue.ObjectQMgrName);
   auto reason = open(*context, &queue, KXOO_OUTPUT, &parms->CommandQueueHandle);
   if (reason == KXRC_NONE) reason = openReplyQueue(*context, &queue);
   if (reason == KXRC_NONE) {
