@@ -25,7 +25,15 @@ constexpr Keyword<std::uint16_t> adoptNewMcaKeywords[] = {
 constexpr Keyword<std::uint16_t> adoptNewMcaCheckKeywords[] = {
     {"QM", 1}, {"ADDRESS", 4}, {"NAME", 8}, {"ALL", 0xFFFF}};
 
-// The values of a list of words, separated by blanks and commas. A word that is not known ends the stanza.
+// For the administrator, whatever becomes of the read.
+void logBadLine(const SettingLine& line) {
+  RERR error;
+  reportBadLine(&error, line);
+  rrxReportError(&error);
+}
+
+// The values of a list of words, separated by blanks and commas. A word that is not known ends the list, and
+// for a queue manager the stanza. A client has no use for the list, but for the lines behind it.
 template <std::size_t count>
 Setting cprParseKeywordList(const SettingLine& line, const Keyword<std::uint16_t> (&keywords)[count],
                             std::uint16_t* mask) {
@@ -37,6 +45,10 @@ Setting cprParseKeywordList(const SettingLine& line, const Keyword<std::uint16_t
     const auto word = rest.substr(0, rest.find_first_of(separators));
     std::uint16_t value;
     if (!storeKeyword(word, keywords, &value)) {
+      if (isClient(line.context)) {
+        logBadLine(line);
+        return Setting::stored;
+      }
       reportBadLine(line.context.error, line);
       return Setting::failed;
     }
@@ -131,9 +143,7 @@ Setting storeReconDelay(const SettingLine& line) {
 
 // A key that is known and not supported: the administrator hears of it whoever reads the file.
 Setting refuseClientIdle(const SettingLine& line) {
-  RERR error;
-  reportBadLine(&error, line);
-  rrxReportError(&error);
+  logBadLine(line);
   return Setting::stored;
 }
 

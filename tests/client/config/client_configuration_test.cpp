@@ -259,23 +259,30 @@ TEST_F(ClientConfiguration, AFaultyApiExitEndsTheListAndNotTheRead) {
   }
 }
 
-TEST_F(ClientConfiguration, SomeBadLinesAreErrors) {
-  writeFile("CHANNELS:\nMaxTries=9\nAdoptNewMCA=SVR,BOGUS\nMaxChannels=5\n");
-  EXPECT_EQ(kx::badConfigurationLine, readClient());
-  EXPECT_EQ(3, work_.Error.Numbers[0]);
-  EXPECT_STREQ("AdoptNewMCA", work_.Error.Texts[0]);
-  EXPECT_STREQ("CHANNELS", work_.Error.Texts[1]);
-  EXPECT_EQ(directory_.file("client.ini"), work_.Error.Texts[2]);
-  EXPECT_EQ(2, work_.Configuration.AdoptNewMCA);
-  EXPECT_EQ(9, work_.Configuration.MaxTries);
-  EXPECT_EQ(100, work_.Configuration.MaxChannels);
+TEST_F(ClientConfiguration, ABadLineHidesNoneBehindIt) {
+  setenv("KXNOSTANZACACHE", "", 1);
+  for (const std::string line : {"AdoptNewMCA=SVR,RECEIVER", "AdoptNewMCACheck=QM BOGUS", "ClientIdle=5"}) {
+    writeFile("CHANNELS:\n" + line + "\nPasswordProtection=ALWAYS\n");
+    kx::Work work;
+    work.Flags = kx::workClientThread;
+    EXPECT_EQ(0, kx::cprReadClientConfig(&work, "*", &work.Configuration, &work.Error));
+    EXPECT_EQ(kx::PasswordProtectionSetting::always, work.Configuration.PasswordProtection) << line;
+    const std::string log = directory_.read("data/errors/error.log");
+    const std::string key = line.substr(0, line.find('='));
+    EXPECT_NE(std::string::npos, log.find("Line 2 of configuration file " + directory_.file("client.ini") +
+                                          " is not valid (" + key + ", CHANNELS)"))
+        << log;
+  }
+}
 
+TEST_F(ClientConfiguration, ABadLineOfSecurityIsAnError) {
   writeFile("Security:\nOther=1\nDisableClientZEV=yes\n");
-  kx::Work second;
-  second.Flags = kx::workClientThread;
-  EXPECT_EQ(kx::badConfigurationLine,
-            kx::cprReadClientConfig(&second, "*", &second.Configuration, &second.Error));
-  EXPECT_EQ(0, second.Configuration.DisableClientZEV);
+  EXPECT_EQ(kx::badConfigurationLine, readClient());
+  EXPECT_EQ(2, work_.Error.Numbers[0]);
+  EXPECT_STREQ("Other", work_.Error.Texts[0]);
+  EXPECT_STREQ("Security", work_.Error.Texts[1]);
+  EXPECT_EQ(directory_.file("client.ini"), work_.Error.Texts[2]);
+  EXPECT_EQ(0, work_.Configuration.DisableClientZEV);
 }
 
 TEST_F(ClientConfiguration, AQueueManagerHasNoClientSettings) {
@@ -286,7 +293,7 @@ TEST_F(ClientConfiguration, AQueueManagerHasNoClientSettings) {
   EXPECT_STREQ("QM1", work_.Error.Texts[0]);
   EXPECT_EQ(0U, work_.Configuration.Read);
 
-  for (const char* key : {"CCSID", "ServerConnectionParms", "DefRecon", "Misspelt"}) {
+  for (const char* key : {"CCSID", "ServerConnectionParms", "DefRecon", "AdoptNewMCA", "Misspelt"}) {
     kx::Work work;
     kx::cprBrowseContext context{.work = &work, .error = &work.Error, .configuration = &work.Configuration};
     kx::Stanza stanza{"CHANNELS", {{key, "1", 1, 2}, {"MaxChannels", "5", 1, 3}}, 1};
