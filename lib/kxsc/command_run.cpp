@@ -13,6 +13,7 @@
 #include "platform/common/failure_records.h"
 #include "platform/common/host_services.h"
 #include "platform/common/message_catalogue.h"
+#include "platform/common/text.h"
 #include "platform/common/trace.h"
 #include "platform/console/interrupt.h"
 
@@ -58,7 +59,7 @@ void runLocally(CommandServerContext* context) {
   CommandToolParms* parms = context->Parms;
   const char* table = xcsGetEnv("KXCHLTAB");
   if (table == nullptr || *table == '\0') table = "ZVTCLCHL.TAB";
-  uscEchoCommand(parms->OutStream, catalogueText(messageTableInUse, bare, {.text = {table}}));
+  uscEchoCommand(parms->OutStream, catalogueText(messageTableInUse, bare, {.text = {withoutUser(table)}}));
 
   parms->Continue = 1;
   forEachCommand(context, &parms->SyntaxErrors, [&](std::string_view text) {

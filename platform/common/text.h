@@ -33,15 +33,26 @@ constexpr void setField(char (&field)[size], std::string_view text) {
   std::fill(field + text.copy(field, size), field + size, ' ');
 }
 
+// Where the address certainly means a server: at its own "ftp:" or "http:", or at one behind a directory, as
+// a URL that was taken for the name of a file has it.
+constexpr std::size_t findServerScheme(std::string_view address) {
+  for (std::size_t at = 0;; ++at) {
+    const auto rest = address.substr(at);
+    if (rest.starts_with("ftp:") || rest.starts_with("http:")) return at;
+    at = address.find('/', at);
+    if (at == std::string_view::npos) return at;
+  }
+}
+
 // The address with its user name and password masked: "ftp://***@host/file".
 inline std::string withoutUser(std::string_view address) {
   constexpr auto none = std::string_view::npos;
   const auto scheme = address.find("://");
   auto host = scheme == none ? 0 : scheme + 3;
   auto end = address.find('/', host);
-  // Where a server is certainly meant, a password may hold a slash, and the scheme may have any number.
-  if (address.starts_with("ftp:") || address.starts_with("http:")) {
-    host = std::min(address.find_first_not_of('/', address.find(':') + 1), address.size());
+  // There a password may hold a slash, and the scheme may have any number.
+  if (const auto server = findServerScheme(address); server != none && server <= scheme) {
+    host = std::min(address.find_first_not_of('/', address.find(':', server) + 1), address.size());
     end = none;
   }
   const auto user = address.substr(host, end - host).rfind('@');

@@ -10,6 +10,7 @@
 #include "lib/kxsc/language/parse_command.h"
 #include "lib/kxsc/pcf/pcf_reader.h"
 #include "platform/channel/thread_work_area.h"
+#include "platform/common/trace.h"
 #include "tests/kxsc/command_run.h"
 
 namespace {
@@ -128,6 +129,23 @@ TEST_F(Definitions, KeepEachExitWithItsOwnData) {
   EXPECT_TRUE(has(asTyped(succeeds("DISPLAY CHANNEL(A) RCVDATA\n")), "RCVDATA('r','s')"));
   succeeds(alter("A", "RCVEXIT('x')") + alter("A", "RCVEXIT('x','y')"));
   EXPECT_EQ(stored("A")->Exits.Receive, (Exits{{"x", "r"}, {"y", "s"}}));
+}
+
+TEST_F(Definitions, ShowNoPasswordOfAUrlInTheWrongVariable) {
+  for (const char* url :
+       {"ftp://joe:Sla/sh55@127.0.0.1:1/T.TAB", "ftp:/joe:One66@127.0.0.1:1/T.TAB", "http:joe:At@n77@h/T"}) {
+    setenv("KXCHLTAB", url, 1);
+    std::string seen;
+    setTraceSink([&](std::string_view line) { seen.append(line) += '\n'; });
+    const auto result = run("DISPLAY CHANNEL(*)\n" + define("A"));
+    setTraceSink({});
+    EXPECT_EQ(result.messages(), "9518 9518") << result.output;
+    seen += result.output;
+    for (const char* secret : {"joe", "sh55", "One66", "At@", "n77"})
+      EXPECT_FALSE(has(seen, secret)) << seen.substr(seen.find(secret) - 100, 200);
+    EXPECT_TRUE(has(result.output, "table " + std::string(url, 4)) && has(result.output, "***@"))
+        << result.output;
+  }
 }
 
 TEST_F(Definitions, RefuseWhatIsWrongAndLeaveTheTable) {

@@ -90,7 +90,7 @@ std::string nameOfTable(const Work* work, const TableRequest& request) {
   std::string name = configured(work, &ConfigurationBlock::ChannelDefinitionFile);
   if (name.empty()) name = environmentPath("KXCHLTAB").value_or("");
   if (!name.empty()) {
-    xtr_parms("Using ChannelDefinitionFile / KXCHLTAB value of %s", name.c_str());
+    xtr_parms("Using ChannelDefinitionFile / KXCHLTAB value of %s", withoutUser(name).c_str());
     return name;
   }
   constexpr const char* defaultName = "ZVTCLCHL.TAB";
