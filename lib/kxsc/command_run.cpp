@@ -5,7 +5,7 @@
 #include <mutex>
 
 #include "lib/kxsc/command_reader.h"
-#include "lib/kxsc/command_server.h"
+#include "lib/kxsc/execute_command.h"
 #include "lib/kxsc/local_commands.h"
 #include "lib/kxsc/pcf/command_output.h"
 #include "lib/kxsc/remote/command_connection.h"

@@ -2,7 +2,7 @@
 #include <functional>
 #include <regex>
 
-#include "lib/kxsc/command_server.h"
+#include "lib/kxsc/execute_command.h"
 #include "lib/kxsc/language/commands.h"
 #include "lib/kxsc/language/special_forms.h"
 #include "lib/kxsc/language/syntax_help.h"

@@ -7,7 +7,7 @@
 
 #include "lib/client/channels/channel_table.h"
 #include "lib/client/channels/revocation_records.h"
-#include "lib/kxsc/command_server.h"
+#include "lib/kxsc/execute_command.h"
 #include "lib/kxsc/pcf/identifiers.h"
 #include "lib/kxsc/pcf/pcf_reader.h"
 #include "lib/kxsc/responses/response_formatter.h"

@@ -8,7 +8,7 @@
 
 #include "lib/client/records/session_functions.h"
 #include "lib/client/records/session_results.h"
-#include "lib/kxsc/command_server.h"
+#include "lib/kxsc/execute_command.h"
 #include "platform/channel/thread_work_area.h"
 #include "platform/utilities/interface_structure_checks.h"
 

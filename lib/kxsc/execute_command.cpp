@@ -1,4 +1,4 @@
-#include "lib/kxsc/command_server.h"
+#include "lib/kxsc/execute_command.h"
 
 #include <algorithm>
 
@@ -61,7 +61,7 @@ std::int32_t exchange(CommandServerContext* context, std::string_view text) {
   return replies.result;
 }
 
-// ---- Here ----
+// ---- Here, for rmsDefineClusterSender alone ----
 
 std::int32_t uscRejectParsedCommand(CommandServerContext* context, std::string_view text) {
   context->Command = PcfReader(viewOf(context->CommandMessage)).header().Command;
