@@ -215,6 +215,21 @@ TEST_F(Definitions, ReportWhatIsDamaged) {
   EXPECT_EQ(result.CommandsFailed, 3);
 }
 
+TEST_F(Definitions, AreReadFromADamagedTableButNotChanged) {
+  succeeds(define("A") + define("B") + define("C") + ocsp + "OCSPURL('a://b')\n");
+  std::string table = tableBytes();
+  std::uint32_t firstLength;
+  std::memcpy(&firstLength, table.data() + 4, 4);
+  table.replace(4 + firstLength, 4, 4, '\0');  // the second segment looks like the end
+  directory_.write("table", table);
+  const auto refused = run("DELETE CHANNEL(NOSUCH)\n" + define("D") + alter("A", "HBINT(1)") +
+                           "DELETE AUTHINFO(OCSP1)\n" + ldap + "CONNAME(h)\n");
+  EXPECT_EQ(refused.messages(), "9516 9516 9516 9516 9516");
+  EXPECT_EQ(occurrences(refused.output, "1017"), 5) << refused.output;
+  EXPECT_TRUE(tableBytes() == table);
+  EXPECT_EQ(run("DISPLAY CHANNEL(*)\nDISPLAY AUTHINFO(*)\n").messages(), "8414 8414 8414 8566");
+}
+
 TEST_F(Definitions, SurviveBeingDisplayedAndDefinedAgain) {
   const std::string cases[] = {
       "CONNAME(h)",

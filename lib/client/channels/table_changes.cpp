@@ -7,7 +7,6 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -118,9 +117,9 @@ std::int32_t checkChange(const rfiFILE& file, const TableKey& key) {
 std::int32_t endChange(rfiFILE* file, std::int32_t code) {
   file->current = 0;
   if (code == 0) return 0;
-  file->endCode = loadTable(file);
-  if (file->endCode == 0) file->endCode = mendTable(file);
-  if (file->endCode == 0) file->endCode = tableNoRecord;
+  auto mended = loadTable(file);
+  if (mended == 0) mended = mendTable(file);
+  if (mended != 0) file->endCode = mended;
   return code;
 }
 
@@ -164,47 +163,23 @@ std::int32_t removeRecord(rfiFILE* file) {
 
 // ---- Mending ----
 
-// The segments in use, in file order. Behind the last segment that is linked, an end marker goes where a
-// writer had none yet; damage before it cannot be put right.
-std::int32_t findUsedSegments(rfiFILE* file, std::vector<TableRecord>* used) {
-  rfiSegmentHeader header;
-  for (std::uint32_t place = firstSegment;; place += header.seglength) {
-    if (const auto code = readSegment(*file, place, &header); code != 0) {
-      const bool linkedBehind = std::ranges::any_of(
-          file->records, [&](const TableRecord& record) { return record.segment >= place; });
-      return linkedBehind || file->endCode != tableNoRecord ? code : writeAt(file, place, endMarker);
-    }
-    if (header.seglength == 0) return 0;
-    if (header.reclength != 0) used->push_back({keyAt(*file, place), place});
-  }
-}
-
-// Of two segments with one key the one that is linked stays.
-std::int32_t freeDuplicates(rfiFILE* file, std::vector<TableRecord>* sorted) {
-  std::set<std::uint32_t> linked;
-  for (const TableRecord& record : file->records) linked.insert(record.segment);
-  for (std::size_t i = 1; i < sorted->size();) {
-    TableRecord& kept = (*sorted)[i - 1];
-    if (kept.key != (*sorted)[i].key) {
-      ++i;
-      continue;
-    }
-    if (linked.contains((*sorted)[i].segment)) std::swap(kept, (*sorted)[i]);
-    if (const auto code = freeSegment(file, (*sorted)[i].segment); code != 0) return code;
-    sorted->erase(sorted->begin() + static_cast<std::ptrdiff_t>(i));
+std::int32_t writeLinks(rfiFILE* file) {
+  const auto& records = file->records;
+  for (std::size_t i = 0; i < records.size(); ++i) {
+    const std::uint32_t links[] = {i == 0 ? 0 : records[i - 1].segment,
+                                   i + 1 == records.size() ? 0 : records[i + 1].segment};
+    const std::string_view bytes(reinterpret_cast<const char*>(links), sizeof links);
+    const std::size_t place = records[i].segment + offsetof(rfiSegmentHeader, prev);
+    if (std::string_view(file->content).substr(place, bytes.size()) == bytes) continue;
+    if (const auto code = writeAt(file, place, bytes); code != 0) return code;
   }
   return 0;
 }
 
-std::int32_t writeLinks(rfiFILE* file, const std::vector<TableRecord>& sorted) {
-  for (std::size_t i = 0; i < sorted.size(); ++i) {
-    const std::uint32_t links[] = {i == 0 ? 0 : sorted[i - 1].segment,
-                                   i + 1 == sorted.size() ? 0 : sorted[i + 1].segment};
-    const std::string_view bytes(reinterpret_cast<const char*>(links), sizeof links);
-    const std::size_t place = sorted[i].segment + offsetof(rfiSegmentHeader, prev);
-    if (std::string_view(file->content).substr(place, bytes.size()) == bytes) continue;
-    if (const auto code = writeAt(file, place, bytes); code != 0) return code;
-  }
+// The links tell which of two segments with one key is the record, so the others are freed last.
+std::int32_t freeSecondSegments(rfiFILE* file) {
+  for (const std::uint32_t segment : file->faults.secondSegments)
+    if (const auto code = freeSegment(file, segment); code != 0) return code;
   return 0;
 }
 
@@ -212,20 +187,14 @@ std::int32_t writeLinks(rfiFILE* file, const std::vector<TableRecord>& sorted) {
 
 std::int32_t mendTable(rfiFILE* file) {
   FunctionTrace trace(componentClient, functionMendTable);
-  if (file->state.size == 0) {
-    if (const auto code = writeAt(file, 0, emptyTable); code != 0) return trace.result(code);
-  }
-  std::vector<TableRecord> used;
-  auto code = findUsedSegments(file, &used);
-  if (code == 0) {
-    std::ranges::stable_sort(used, {}, &TableRecord::key);
-    code = freeDuplicates(file, &used);
-  }
-  if (code == 0) code = writeLinks(file, used);
-  if (code != 0) return trace.result(code);
-  file->records = std::move(used);
-  file->endCode = tableNoRecord;
-  return rcOk;
+  if (file->faults.isDamaged) return trace.result(tableChainBroken);
+  if (file->endCode != tableNoRecord) return trace.result(file->endCode);
+  std::int32_t code = file->state.size == 0 ? writeAt(file, 0, emptyTable) : 0;
+  if (code == 0 && file->faults.missingEnd != 0) code = writeAt(file, file->faults.missingEnd, endMarker);
+  if (code == 0) code = writeLinks(file);
+  if (code == 0) code = freeSecondSegments(file);
+  if (code == 0) file->faults = {};
+  return trace.result(code);
 }
 
 std::int32_t rfiInsertRecord(rfiFILE* file, std::string_view record) {

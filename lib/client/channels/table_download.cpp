@@ -181,7 +181,7 @@ std::int32_t fetchTable(const std::string& url, std::int32_t warnInterval, bool 
   file->fetched = true;
   file->remoteTime = informationOf(transfer, informationFileTime);
   xcsQueryMTimeFn(&file->fetchTime);
-  readOrder(file);
+  findRecords(file);
   return rcOk;
 }
 

@@ -7,6 +7,8 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <set>
+#include <span>
 #include <utility>
 
 #include "lib/client/channels/table_download.h"
@@ -128,7 +130,7 @@ std::size_t sizeOf(const rfiFILE& file) {
   return file.content.empty() ? static_cast<std::size_t>(file.state.size) : file.content.size();
 }
 
-// ---- The order of the records ----
+// ---- What the file holds ----
 
 struct TableSegment {
   std::uint32_t place;
@@ -141,71 +143,126 @@ TableSegment segmentAt(const rfiFILE& file, std::uint32_t place, const rfiSegmen
   return {place, header.prev, header.next, keyAt(file, place)};
 }
 
-// The segments in use, in the order of the file, as far as that is sound.
-std::int32_t scanSegments(const rfiFILE& file, std::vector<TableSegment>* used) {
+// The way through the file from segment to segment.
+struct SegmentWalk {
+  std::vector<std::uint32_t> places;  // of all segments that it met
+  std::vector<TableSegment> used;
+  std::uint32_t end = firstSegment;
+  std::int32_t endCode = 0;  // 0 at an end marker, else what is wrong there
+};
+
+SegmentWalk walkSegments(const rfiFILE& file) {
   constexpr std::size_t shortRecord = 1000;
-  used->reserve(sizeOf(file) / shortRecord);
+  SegmentWalk walk;
+  walk.places.reserve(sizeOf(file) / shortRecord);
+  walk.used.reserve(sizeOf(file) / shortRecord);
   rfiSegmentHeader header;
-  for (std::uint32_t place = firstSegment;; place += header.seglength) {
-    const auto code = readSegment(file, place, &header);
-    if (code != 0 || header.seglength == 0) return code;
-    if (header.reclength != 0) used->push_back(segmentAt(file, place, header));
+  for (;; walk.end += header.seglength) {
+    walk.endCode = readSegment(file, walk.end, &header);
+    if (walk.endCode != 0 || header.seglength == 0) return walk;
+    walk.places.push_back(walk.end);
+    if (header.reclength != 0) walk.used.push_back(segmentAt(file, walk.end, header));
   }
 }
 
-// The links lead back and forth in the file, so they are followed through the segments that were scanned, and
-// read only where damage has ended the scan.
-std::int32_t followLink(const rfiFILE& file, const std::vector<TableSegment>& scanned, std::uint32_t place,
-                        TableSegment* segment) {
-  const auto found = std::ranges::lower_bound(scanned, place, {}, &TableSegment::place);
-  if (found != scanned.end() && found->place == place) {
-    *segment = *found;
-    return 0;
-  }
+void sortByKeys(std::vector<TableSegment>* used) {
+  if (!std::ranges::is_sorted(*used, {}, &TableSegment::key))
+    std::ranges::stable_sort(*used, {}, &TableSegment::key);
+}
+
+// With its length damaged to 0, the first segment looks like the end of an empty table, but it has
+// neighbours. A record that was deleted as the last one had none.
+void addLostFirstSegment(rfiFILE* file, SegmentWalk* walk) {
   rfiSegmentHeader header;
-  if (const auto code = readSegment(file, place, &header); code != 0) return code;
-  if (header.reclength == 0) return tableChainBroken;
-  *segment = segmentAt(file, place, header);
-  return 0;
+  if (!walk->used.empty() || walk->endCode != 0 || readSegment(*file, walk->end, &header) != 0) return;
+  if (header.reclength == 0 || (header.prev == 0 && header.next == 0)) return;
+  walk->used.push_back(segmentAt(*file, walk->end, header));
+  file->faults.isDamaged = true;
 }
 
-// Goes on to the record that no other one stands before. The key falls or rises along the links, so that no
-// chain of them leads round in a circle.
-std::int32_t findFirstRecord(const rfiFILE& file, const std::vector<TableSegment>& scanned,
-                             TableSegment* segment) {
-  while (segment->prev != 0) {
-    const TableKey key = segment->key;
-    if (const auto code = followLink(file, scanned, segment->prev, segment); code != 0) return code;
-    if (segment->key >= key) return tableChainBroken;
+// Whether a link leads to a segment that is known. In a sound table the first look is enough.
+bool isKnown(const SegmentWalk& walk, std::size_t record, std::uint32_t link) {
+  const auto& used = walk.used;
+  return link == 0 || (record > 0 && used[record - 1].place == link) ||
+         (record + 1 < used.size() && used[record + 1].place == link) ||
+         std::ranges::binary_search(walk.places, link);
+}
+
+// A length of 0 may be damage only where it has ended the walk.
+std::int32_t readLostSegment(const rfiFILE& file, const SegmentWalk& walk, std::uint32_t place,
+                             rfiSegmentHeader* header) {
+  const auto code = readSegment(file, place, header);
+  if (code != 0) return code;
+  const bool isUsed = header->reclength != 0 && (header->seglength != 0 || place == walk.end);
+  return isUsed ? 0 : tableChainBroken;
+}
+
+// Damage can end the walk too early. The links of the records that it met lead to the others, as far as these
+// are sound.
+void addLostSegments(rfiFILE* file, SegmentWalk* walk) {
+  const std::size_t mostRecords = sizeOf(*file) / (sizeof(rfiSegmentHeader) + tableKeySize);
+  std::set<std::uint32_t> followed;
+  for (std::size_t i = 0; i < walk->used.size() && walk->used.size() < mostRecords; ++i) {
+    for (const std::uint32_t link : {walk->used[i].prev, walk->used[i].next}) {
+      if (isKnown(*walk, i, link) || !followed.insert(link).second) continue;
+      rfiSegmentHeader header;
+      const auto code = readLostSegment(*file, *walk, link, &header);
+      if (code != 0 && walk->endCode == 0) continue;  // only the link is wrong
+      file->faults.isDamaged = true;
+      if (code == 0)
+        walk->used.push_back(segmentAt(*file, link, header));
+      else
+        file->endCode = code;
+    }
   }
-  return 0;
 }
 
-std::int32_t listRecords(const rfiFILE& file, std::vector<TableRecord>* records) {
-  std::vector<TableSegment> scanned;
-  const auto scanCode = scanSegments(file, &scanned);
-  if (scanned.empty()) return scanCode;
-  records->reserve(scanned.size());
-  TableSegment segment = scanned.front();
-  if (const auto code = findFirstRecord(file, scanned, &segment); code != 0) return code;
-  for (;;) {
-    records->push_back({segment.key, segment.place});
-    if (segment.next == 0) return 0;
-    if (const auto code = followLink(file, scanned, segment.next, &segment); code != 0) return code;
-    if (segment.key <= records->back().key) return tableChainBroken;
+// An interrupted change leaves two segments with one key. The record is the one that the record before leads
+// to, else the one that the record behind leads to, else the first in the file.
+const TableSegment& recordAmong(std::span<const TableSegment> sameKey, const TableSegment* before,
+                                const TableSegment* behind) {
+  if (sameKey.size() == 1) return sameKey.front();
+  const auto ledTo = [&](std::uint32_t link) {
+    return std::ranges::find(sameKey, link, &TableSegment::place);
+  };
+  auto found = before != nullptr ? ledTo(before->next) : sameKey.end();
+  if (found == sameKey.end() && behind != nullptr) found = ledTo(behind->prev);
+  return found != sameKey.end() ? *found : sameKey.front();
+}
+
+void listRecords(std::span<const TableSegment> sorted, rfiFILE* file) {
+  file->records.reserve(sorted.size());
+  const TableSegment* before = nullptr;
+  while (!sorted.empty()) {
+    const auto hasOtherKey = [&](const TableSegment& segment) { return segment.key != sorted.front().key; };
+    const auto behind = std::ranges::find_if(sorted, hasOtherKey);
+    const std::span sameKey(sorted.begin(), behind);
+    sorted = sorted.subspan(sameKey.size());
+    before = &recordAmong(sameKey, before, sorted.empty() ? nullptr : &sorted.front());
+    file->records.push_back({before->key, before->place});
+    for (const TableSegment& segment : sameKey)
+      if (&segment != before) file->faults.secondSegments.push_back(segment.place);
   }
 }
 
 }  // namespace
 
-void readOrder(rfiFILE* file) {
+void findRecords(rfiFILE* file) {
   file->records.clear();
-  const auto code = listRecords(*file, &file->records);
-  file->endCode = code == 0 ? tableNoRecord : code;
-  if (code == 0) return;
-  const std::uint32_t lastSound = file->records.empty() ? 0 : file->records.back().segment;
+  file->endCode = tableNoRecord;
+  file->faults = {};
+  SegmentWalk walk = walkSegments(*file);
+  if (walk.endCode != 0) file->faults.missingEnd = walk.end;
+  if (walk.endCode != 0 && walk.used.empty()) file->endCode = walk.endCode;
+  addLostFirstSegment(file, &walk);
+  sortByKeys(&walk.used);
+  addLostSegments(file, &walk);
+  if (file->faults.isDamaged) sortByKeys(&walk.used);
+  listRecords(walk.used, file);
+  const std::int32_t code = file->endCode != tableNoRecord ? file->endCode : tableChainBroken;
+  if (code == tableChainBroken && !file->faults.isDamaged) return;
   xcsFFSTSFn({__FILE__, __LINE__}, componentClient, functionOpenFile, 0, code,
-             {.number = {static_cast<std::int32_t>(lastSound)}, .text = {}});
+             {.number = {static_cast<std::int32_t>(walk.end)}, .text = {}});
 }
 
 std::int32_t readSegment(const rfiFILE& file, std::uint32_t place, rfiSegmentHeader* header) {
@@ -253,7 +310,7 @@ std::int32_t loadTable(rfiFILE* file) {
   if (const auto code = bytesAt(*file, 0, tableMagic.size(), &magic); code != 0) return code;
   if (magic.size() < tableMagic.size()) return tableCutOff;
   if (magic != tableMagic) return tableNotATable;
-  readOrder(file);
+  findRecords(file);
   return 0;
 }
 
@@ -299,11 +356,10 @@ std::int32_t rfiReadRecord(rfiFILE* file, const TableKey& key, RecordChoice choi
     if (found != records.end() && found->key == key) ++found;
     found = std::find_if_not(found, records.end(), isSpecial);
   }
-  if (found == records.end()) return trace.result(file->endCode);
-  if (choice != RecordChoice::afterKey) {
-    const bool wantsSpecial = choice == RecordChoice::specialWithKey;
-    if (found->key != key || isSpecial(*found) != wantsSpecial) return trace.result(tableNoRecord);
-  }
+  const bool isWanted = found != records.end() && (choice == RecordChoice::afterKey || found->key == key);
+  if (!isWanted) return trace.result(file->endCode);
+  const bool wantsSpecial = choice == RecordChoice::specialWithKey;
+  if (isSpecial(*found) != wantsSpecial) return trace.result(tableNoRecord);
 
   rfiSegmentHeader header;
   std::int32_t code = readSegment(*file, found->segment, &header);

@@ -52,6 +52,14 @@ struct TableRecord {
   std::uint32_t segment;  // its place in the file
 };
 
+// What a writer finds to put right before its own change.
+struct TableFaults {
+  bool isDamaged = false;        // nothing may be written
+  std::uint32_t missingEnd = 0;  // where the end marker is missing; 0 when it is there
+  std::vector<std::uint32_t>
+      secondSegments;  // each holds what another one holds, too: an older or newer record
+};
+
 // A stretch of a table's file.
 struct TableWindow {
   std::size_t place = 0;
@@ -70,11 +78,12 @@ struct rfiFILE {
   mutable TableWindow window;            // where any other table was read last
   std::vector<TableRecord> records;      // in the order of their keys
   std::int32_t endCode = tableNoRecord;  // why there are no further ones
-  std::uint32_t current = 0;             // segment of the record read last; 0 when there is none
-  FileState state;                       // of a local file, when it was read
-  bool fetched = false;                  // by URL
-  std::int64_t fetchTime = 0;            // microseconds since 1970-01-01
-  std::int64_t remoteTime = -1;          // what the server says of the last change; -1 when it says nothing
+  TableFaults faults;
+  std::uint32_t current = 0;     // segment of the record read last; 0 when there is none
+  FileState state;               // of a local file, when it was read
+  bool fetched = false;          // by URL
+  std::int64_t fetchTime = 0;    // microseconds since 1970-01-01
+  std::int64_t remoteTime = -1;  // what the server says of the last change; -1 when it says nothing
 };
 
 // The key that a record or a name begins with; a shorter text is filled up with blanks.

@@ -27,12 +27,12 @@ static_assert(sizeof(rfiSegmentHeader) == 20);
 std::int32_t readSegment(const rfiFILE& file, std::uint32_t place, rfiSegmentHeader* header);
 TableKey keyAt(const rfiFILE& file, std::uint32_t segment);
 
-// Finds out what the open file holds.
+// Reads the state of the open file, and what it holds.
 std::int32_t loadTable(rfiFILE* file);
-// Finds the order of the records, as far as their links are sound.
-void readOrder(rfiFILE* file);
+// Finds the records, for readers and for the next writer alike.
+void findRecords(rfiFILE* file);
 
-// Puts right what an interrupted writer left: afterwards every record is linked, once.
+// Puts right what an interrupted writer left, and refuses a damaged table before it writes a byte.
 std::int32_t mendTable(rfiFILE* file);
 
 }  // namespace kx

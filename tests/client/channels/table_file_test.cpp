@@ -1,6 +1,7 @@
 #include "lib/client/channels/table_file.h"
 
 #include <gtest/gtest.h>
+#include <signal.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -29,6 +30,8 @@ std::string recordOf(std::string_view name, std::size_t length = 30, char fillin
   return record;
 }
 
+using Records = std::map<std::string, std::string>;
+
 class TableFile : public TableFixture {
  protected:
   std::int32_t openCode(TableUse use = TableUse::read) {
@@ -37,7 +40,7 @@ class TableFile : public TableFixture {
   }
 
   // Every record in the order of the keys, with what follows the key; the code that ended the walk.
-  std::int32_t readAll(kx::rfiFILE* file, std::map<std::string, std::string>* records) {
+  std::int32_t readAll(kx::rfiFILE* file, Records* records) {
     kx::TableKey key{};
     std::string_view record;
     std::int32_t code;
@@ -49,8 +52,14 @@ class TableFile : public TableFixture {
     return code;
   }
 
+  Records recordsFor(TableUse use) {
+    Records records;
+    EXPECT_EQ(kx::tableNoRecord, readAll(open(use).get(), &records));
+    return records;
+  }
+
   std::string namesIn(kx::rfiFILE* file) {
-    std::map<std::string, std::string> records;
+    Records records;
     EXPECT_EQ(kx::tableNoRecord, readAll(file, &records));
     std::string names;
     for (const auto& [name, rest] : records) names += name;
@@ -167,80 +176,128 @@ TEST_F(TableFile, TellsWhyItCannotBeOpened) {
   EXPECT_EQ(EMFILE, code) << "not the same as a missing table";
 }
 
-TEST_F(TableFile, ReadsDamagedLinksAsFarAsTheyAreSound) {
+TEST_F(TableFile, ShowsWhatDamageHasLeftAndKeepsWritersFromIt) {
   {
     const auto file = open(TableUse::update);
     for (const char* name : {"A", "B", "C", "D"})
       ASSERT_EQ(0, kx::rfiInsertRecord(file.get(), recordOf(name)));
   }
   const std::string sound = directory_.read("table");
-  const std::uint32_t b = 54, c = 104;
+  const std::uint32_t a = 4, b = 54, c = 104;
   const struct {
     std::size_t place;
     std::uint32_t word;
-  } damages[] = {{c + 16, b},     {c + 16, c}, {c + 16, 7}, {c + 16, 0xFFFFFFF0}, {c, 19},
-                 {c, 0xFFFFFFFF}, {c + 4, 0},  {c + 4, 19}, {c + 4, 31},          {c + 4, 0xFFFFFFFF}};
+    const char* names;
+    std::int32_t end = kx::tableNoRecord;
+    bool isRefused = true;
+  } damages[] = {
+      // Links can be made again from the keys.
+      {c + 16, b, "ABCD", kx::tableNoRecord, false},
+      {c + 16, c, "ABCD", kx::tableNoRecord, false},
+      {c + 16, 7, "ABCD", kx::tableNoRecord, false},
+      {c + 16, 0xFFFFFFF0, "ABCD", kx::tableNoRecord, false},
+      {c + 4, 0, "ABD", kx::tableNoRecord, false},
+      // A length of 0 looks like the end of the table.
+      {c, 0, "ABCD"},
+      {a, 0, "ABCD"},
+      {c, 19, "AB", kx::tableChainBroken},
+      {c, 0xFFFFFFFF, "AB", kx::tableChainBroken},
+      {c + 4, 19, "AB", kx::tableChainBroken},
+      {c + 4, 31, "AB", kx::tableChainBroken},
+      {c + 4, 0xFFFFFFFF, "AB", kx::tableChainBroken},
+  };
   for (const auto& damage : damages) {
     std::string content = sound;
     std::memcpy(content.data() + damage.place, &damage.word, 4);
     directory_.write("table", content);
-    std::map<std::string, std::string> records;
-    const auto code = readAll(open(TableUse::read).get(), &records);
-    EXPECT_TRUE(code == kx::tableChainBroken || code == kx::tableCutOff) << code;
-    EXPECT_EQ(1U, records.count("B")) << damage.place << " " << damage.word;
-    EXPECT_EQ(0U, records.count("D"));
+    const auto showsTheRest = [&] {
+      Records records;
+      std::string names;
+      EXPECT_EQ(damage.end, readAll(open(TableUse::read).get(), &records))
+          << damage.place << " " << damage.word;
+      for (const auto& [name, rest] : records) names += name;
+      EXPECT_EQ(damage.names, names) << damage.place << " " << damage.word;
+    };
+    showsTheRest();
+    EXPECT_EQ(damage.isRefused ? kx::tableChainBroken : 0, openCode(TableUse::update));
+    if (damage.isRefused) {
+      EXPECT_EQ(content, directory_.read("table"));
+    }
+    showsTheRest();
   }
 }
 
-// Records that were there before a change was interrupted stay; the changed one is there as it was, as it
-// should be, or not at all.
+// A change is there or not, and stays so, also when the next writer is interrupted while it mends the table.
 TEST_F(TableFile, SurvivesAnInterruptedWriter) {
   {
     const auto file = open(TableUse::update);
-    for (const char* name : {"D", "B", "F", "A", "E"}) {
+    for (const char* name : {"E", "B", "F", "A", "D"}) {
       ASSERT_EQ(0, kx::rfiInsertRecord(file.get(), recordOf(name, 40, *name)));
     }
     ASSERT_EQ(0, remove(file.get(), "A"));
   }
-  const std::string before = directory_.read("table");
+  const std::string sound = directory_.read("table");
+  const Records before = recordsFor(TableUse::read);
   const struct {
-    const char* changed;
-    bool inPlace;  // one write, which the system does whole or not at all
+    const char* name;
     std::function<void(kx::rfiFILE* file)> change;
   } cases[] = {
-      {"C", false, [&](auto* file) { kx::rfiInsertRecord(file, recordOf("C", 40)); }},
-      {"G", false, [&](auto* file) { kx::rfiInsertRecord(file, recordOf("G", 60)); }},
-      {"A", false, [&](auto* file) { kx::rfiInsertRecord(file, recordOf("A", 60)); }},
-      {"B", true, [&](auto* file) { change(file, recordOf("B", 39)); }},
-      {"B", false, [&](auto* file) { change(file, recordOf("B", 60)); }},
-      {"F", false, [&](auto* file) { change(file, recordOf("F", 60)); }},
-      {"D", false, [&](auto* file) { remove(file, "D"); }},
-      {"E", false, [&](auto* file) { remove(file, "E"); }},
+      {"insert C", [&](auto* file) { kx::rfiInsertRecord(file, recordOf("C", 40)); }},
+      {"insert G", [&](auto* file) { kx::rfiInsertRecord(file, recordOf("G", 60)); }},
+      {"insert A", [&](auto* file) { kx::rfiInsertRecord(file, recordOf("A", 60)); }},
+      {"change B, in a free segment", [&](auto* file) { change(file, recordOf("B", 39)); }},
+      {"change B", [&](auto* file) { change(file, recordOf("B", 60)); }},
+      {"change D", [&](auto* file) { change(file, recordOf("D", 60)); }},
+      {"change F", [&](auto* file) { change(file, recordOf("F", 60)); }},
+      {"remove B", [&](auto* file) { remove(file, "B"); }},
+      {"remove D", [&](auto* file) { remove(file, "D"); }},
+      {"remove E", [&](auto* file) { remove(file, "E"); }},
+  };
+  // Odd steps do half of the last write.
+  const auto isInterrupted = [](int step, const std::function<void()>& action) {
+    return runInterrupted(step / 2, step % 2 == 1, action);
   };
   for (const auto& testCase : cases) {
-    int writes = 0;
-    for (int step = 0;; ++step) {
-      directory_.write("table", before);
-      const bool halfDone = step % 2 == 1 && !testCase.inPlace;
-      const bool interrupted =
-          runInterrupted(step / 2, halfDone, [&] { testCase.change(open(TableUse::update).get()); });
-      for (const TableUse use : {TableUse::read, TableUse::update, TableUse::read}) {
-        std::map<std::string, std::string> records;
-        const auto file = open(use);
-        ASSERT_EQ(kx::tableNoRecord, readAll(file.get(), &records)) << testCase.changed << step;
-        for (const char* name : {"B", "D", "E", "F"}) {
-          if (std::string_view(name) == testCase.changed) continue;
-          EXPECT_EQ(std::string(20, *name), records[name]) << testCase.changed << step;
-        }
-        if (use == TableUse::update) {
-          EXPECT_EQ(0, kx::rfiInsertRecord(file.get(), recordOf("Z", 50)));
-        }
+    directory_.write("table", sound);
+    testCase.change(open(TableUse::update).get());
+    const Records after = recordsFor(TableUse::read);
+    ASSERT_NE(before, after);
+    int step = 0;
+    for (bool interrupted = true; interrupted; ++step) {
+      directory_.write("table", sound);
+      interrupted = isInterrupted(step, [&] { testCase.change(open(TableUse::update).get()); });
+      const std::string left = directory_.read("table");
+      const Records found = recordsFor(TableUse::read);
+      EXPECT_TRUE(found == after || (interrupted && found == before)) << testCase.name << step;
+      int mending = 0;
+      for (bool again = true; again; ++mending) {
+        directory_.write("table", left);
+        again = isInterrupted(mending, [&] { open(TableUse::update); });
+        for (const TableUse use : {TableUse::read, TableUse::update, TableUse::read})
+          EXPECT_EQ(found, recordsFor(use)) << testCase.name << step << "," << mending;
       }
-      if (!interrupted) break;
-      ++writes;
     }
-    EXPECT_GE(writes, 2) << testCase.changed;
+    EXPECT_GT(step, 4) << testCase.name;
   }
+}
+
+TEST_F(TableFile, GoesOnAfterAWriteThatFailed) {
+  const auto file = open(TableUse::update);
+  ASSERT_EQ(0, kx::rfiInsertRecord(file.get(), recordOf("A")));
+  rlimit limit;
+  getrlimit(RLIMIT_FSIZE, &limit);
+  const rlimit full = {directory_.read("table").size() + 30, limit.rlim_max};
+  const auto handler = signal(SIGXFSZ, SIG_IGN);
+  setrlimit(RLIMIT_FSIZE, &full);
+  const auto inserted = kx::rfiInsertRecord(file.get(), recordOf("B"));
+  const auto changed = change(file.get(), recordOf("A", 100));
+  setrlimit(RLIMIT_FSIZE, &limit);
+  signal(SIGXFSZ, handler);
+  EXPECT_EQ(EFBIG, inserted);
+  EXPECT_EQ(EFBIG, changed);
+  EXPECT_EQ("A", namesIn(file.get()));
+  EXPECT_EQ(0, kx::rfiInsertRecord(file.get(), recordOf("B")));
+  EXPECT_EQ("AB", namesIn(file.get()));
 }
 
 TEST_F(TableFile, IsMendedFromItsKeys) {
@@ -288,7 +345,7 @@ TEST_F(TableFile, IsSharedByReadersAndWriters) {
     children.push_back(start([&] {
       std::size_t seen = 0;
       while (seen < 2 * rounds / 4 * 3) {
-        std::map<std::string, std::string> records;
+        Records records;
         EXPECT_EQ(kx::tableNoRecord, readAll(open(TableUse::read).get(), &records));
         EXPECT_LE(seen, records.size() + 2) << "at most the two newest are removed again";
         for (const auto& [name, rest] : records) EXPECT_EQ(std::string(rest.size(), rest[0]), rest) << name;
@@ -301,7 +358,7 @@ TEST_F(TableFile, IsSharedByReadersAndWriters) {
     waitpid(child, &status, 0);
     EXPECT_EQ(0, status);
   }
-  std::map<std::string, std::string> records;
+  Records records;
   readAll(open(TableUse::update).get(), &records);
   EXPECT_EQ(2U * rounds / 4 * 3, records.size());
 }
@@ -314,7 +371,7 @@ TEST_F(TableFile, IsReadToAnEndThoughOthersWriteWithoutALock) {
   std::fstream other(path_, std::ios::binary | std::ios::in | std::ios::out);
   other.seekp(static_cast<std::streamoff>(directory_.read("table").find("B   ")));
   other << "A" << std::flush;
-  std::map<std::string, std::string> records;
+  Records records;
   EXPECT_EQ(kx::tableChainBroken, readAll(file.get(), &records));
   EXPECT_EQ(1U, records.size());
 }
@@ -336,16 +393,19 @@ TEST_F(TableFile, GarbageIsReadWithoutHarm) {
     }
     if (random() % 4 == 0) content.resize(random() % content.size());
     directory_.write("table", content);
-    for (const TableUse use : {TableUse::read, TableUse::update}) {
-      std::unique_ptr<kx::rfiFILE> file;
-      if (kx::rfiOpenFile(path_, use, 0, &file) != 0) continue;
-      std::map<std::string, std::string> records;
-      readAll(file.get(), &records);
-      if (use == TableUse::update) {
-        EXPECT_EQ(0, kx::rfiInsertRecord(file.get(), recordOf("new")));
-        EXPECT_EQ(0, remove(file.get(), "new"));
-      }
+    Records shown;
+    std::unique_ptr<kx::rfiFILE> file;
+    if (kx::rfiOpenFile(path_, TableUse::read, 0, &file) == 0) readAll(file.get(), &shown);
+    file.reset();
+    if (kx::rfiOpenFile(path_, TableUse::update, 0, &file) != 0) {
+      EXPECT_EQ(content, directory_.read("table"));
+      continue;
     }
+    Records records;
+    readAll(file.get(), &records);
+    EXPECT_EQ(shown, records) << round;
+    EXPECT_EQ(0, kx::rfiInsertRecord(file.get(), recordOf("new")));
+    EXPECT_EQ(0, remove(file.get(), "new"));
   }
 }
 
