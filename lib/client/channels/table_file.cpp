@@ -6,9 +6,11 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <cstring>
 #include <set>
 #include <span>
+#include <thread>
 #include <utility>
 
 #include "lib/client/channels/table_download.h"
@@ -34,17 +36,26 @@ std::int32_t codeOf(int systemError) {
   return missing ? tableMissing : systemError;
 }
 
-// Waits until nobody else's lock is in the way.
-std::int32_t lockByte(int descriptor, off_t place, short type) {
+using Clock = std::chrono::steady_clock;
+
+// ETIMEDOUT when somebody else's lock is still in the way at the deadline.
+std::int32_t lockByte(int descriptor, off_t place, short type, Clock::time_point deadline) {
   struct flock lock {};
   lock.l_type = type;
   lock.l_whence = SEEK_SET;
   lock.l_start = place;
   lock.l_len = 1;
-  while (fcntl(descriptor, F_OFD_SETLKW, &lock) != 0) {
-    if (errno != EINTR) return errno;
+  while (fcntl(descriptor, F_OFD_SETLK, &lock) != 0) {
+    if (errno == EINTR) continue;
+    if (errno != EAGAIN && errno != EACCES) return errno;
+    if (Clock::now() >= deadline) return ETIMEDOUT;
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
   return 0;
+}
+
+void unlockByte(int descriptor, off_t place) {
+  lockByte(descriptor, place, F_UNLCK, {});
 }
 
 // On the way to the table's lock everybody passes the gate, where a waiting writer holds up new readers: they
@@ -52,18 +63,22 @@ std::int32_t lockByte(int descriptor, off_t place, short type) {
 constexpr off_t tableLock = 0;
 constexpr off_t gateLock = 1;
 
+// Whoever may read the file can lock it, and may be stopped meanwhile. A reader then goes on without a lock,
+// as it does where files have none: every half-done change can be read.
 std::int32_t lockFile(int descriptor, TableUse use) {
-  const short type = use == TableUse::update ? F_WRLCK : F_RDLCK;
-  std::int32_t code = lockByte(descriptor, gateLock, type);
-  if (code == 0) code = lockByte(descriptor, tableLock, type);
-  lockByte(descriptor, gateLock, F_UNLCK);
-  return use == TableUse::update ? code : 0;  // where files have no locks, readers go on without
+  const bool isWriter = use == TableUse::update;
+  const short type = isWriter ? F_WRLCK : F_RDLCK;
+  const auto deadline = Clock::now() + std::chrono::seconds(isWriter ? 30 : 5);
+  std::int32_t code = lockByte(descriptor, gateLock, type, deadline);
+  if (code == 0) code = lockByte(descriptor, tableLock, type, deadline);
+  unlockByte(descriptor, gateLock);
+  return isWriter ? code : 0;
 }
 
 // A child that was forked in the meantime has the descriptor, too, and would keep the lock.
 void closeFile(rfiFILE* file) {
   if (file->descriptor < 0) return;
-  lockByte(file->descriptor, tableLock, F_UNLCK);
+  unlockByte(file->descriptor, tableLock);
   close(std::exchange(file->descriptor, -1));
 }
 

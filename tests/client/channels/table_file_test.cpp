@@ -363,6 +363,19 @@ TEST_F(TableFile, IsSharedByReadersAndWriters) {
   EXPECT_EQ(2U * rounds / 4 * 3, records.size());
 }
 
+TEST_F(TableFile, IsReadThoughAWriterWasStopped) {
+  const auto stopped = open(TableUse::update);
+  ASSERT_EQ(0, kx::rfiInsertRecord(stopped.get(), recordOf("A")));
+  EXPECT_EQ("A", namesIn(open(TableUse::read).get()));
+}
+
+// Takes half a minute, so it is run by hand.
+TEST_F(TableFile, DISABLED_IsNotChangedWhileAReaderIsStopped) {
+  open(TableUse::update);
+  const auto stopped = open(TableUse::read);
+  EXPECT_EQ(ETIMEDOUT, openCode(TableUse::update));
+}
+
 TEST_F(TableFile, IsReadToAnEndThoughOthersWriteWithoutALock) {
   for (const char* name : {"A", "B", "C"}) {
     ASSERT_EQ(0, kx::rfiInsertRecord(open(TableUse::update).get(), recordOf(name, 100000)));
