@@ -152,6 +152,7 @@ ResultCode openSource(Work* work, const TableRequest& request, ChannelTable* tab
       table->Origin.FetchedByUrl = table->File->fetched;
       table->Origin.State = table->File->state;
       table->Origin.UrlTime = table->File->remoteTime;
+      table->Origin.MayChangeUnseen = table->File->mayChangeUnseen;
       return rcOk;
     case tableNotATable: return reportTable(work, notATable, code, *table);
     case tableMissing:

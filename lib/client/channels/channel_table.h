@@ -23,8 +23,9 @@ struct TableOrigin {
   std::string Name{};  // path or URL as it was given: mask it (withoutUser) before it is shown; none for a
                        // single definition
   bool FetchedByUrl = false;
-  FileState State{};          // of a local file
-  std::int64_t UrlTime = -1;  // what the server said of the last change; -1 when it said nothing
+  FileState State{};             // of a local file
+  std::int64_t UrlTime = -1;     // what the server said of the last change; -1 when it said nothing
+  bool MayChangeUnseen = false;  // a further change may leave all this as it is
 };
 
 // An open source of definitions: a table file, a directory, or neither of them for a single definition.

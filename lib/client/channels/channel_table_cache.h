@@ -1,9 +1,9 @@
 // The candidate channels that earlier connects read from a channel table, or from KXSERVER, for later ones.
 #pragma once
 
+#include <cstdint>
+#include <functional>
 #include <memory>
-#include <mutex>
-#include <string>
 #include <string_view>
 
 #include "lib/client/channels/channel_table.h"
@@ -13,16 +13,20 @@ namespace kx {
 struct rcafCHANNELLIST;
 using CandidateList = std::shared_ptr<const rcafCHANNELLIST>;
 
-// Held by a connect while it looks for a list here and, without one, reads the table and keeps the new list,
-// so that connects do not read a table side by side.
-extern std::mutex channelTableMutex;
+struct ReadCandidates {
+  CandidateList List;
+  TableOrigin Origin{};
+  bool IsComplete = false;  // the list holds all that the source has
+};
 
-// The list for this queue-manager name that was read from this source (as rcdOpenChannelTable takes it); none
-// when the table has changed since, or the policy of the configuration or the environment forbids it.
-CandidateList rcafCheckChannelTableCache(const Work* work, std::string_view qmName, std::string_view source);
+// Reads the source: 0, or the reason why there is no list.
+using CandidateReader = std::function<std::int32_t(ReadCandidates* candidates)>;
 
-// Keep only lists that hold all that the table has.
-void keepCandidateList(std::string_view qmName, std::string_view source, const TableOrigin& origin,
-                       CandidateList list);
+// Gives the list for this queue-manager name from this source (as rcdOpenChannelTable takes it). It is read
+// anew when the table has changed since, or the policy of the configuration or the environment asks for it.
+// Connects with the same name and source take turns. Those that wait while one fails fail like it; the others
+// wait for nobody.
+std::int32_t rcafCheckChannelTableCache(const Work* work, std::string_view qmName, std::string_view source,
+                                        const CandidateReader& read, CandidateList* list);
 
 }  // namespace kx

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdio>
+#include <ctime>
 #include <memory>
 #include <mutex>
 #include <new>
@@ -23,6 +24,9 @@ constexpr int functionFetchTable = 1126;
 constexpr ResultCode libraryUnusable = resultCode(0x20009190);
 constexpr ResultCode fetchFailed = resultCode(0x20009795);
 constexpr ResultCode fetchSlow = resultCode(0x10009796);
+
+// The dates of changes have whole seconds, and the server's clock may differ a little.
+constexpr std::int64_t longestUnseen = 10;
 
 constexpr long silenceLimit = 60;  // seconds, for the connection, for an answer and between two bytes
 
@@ -112,6 +116,7 @@ TransferHandle startTransfer(const std::string& url) {
   curl.easySetopt(transfer.get(), optionServerResponseTimeout, silenceLimit);
   curl.easySetopt(transfer.get(), optionLowSpeedLimit, 1L);
   curl.easySetopt(transfer.get(), optionLowSpeedTime, silenceLimit);
+  if (url.starts_with("http:")) curl.easySetopt(transfer.get(), optionFailOnError, 1L);
   return transfer;
 }
 
@@ -159,14 +164,12 @@ std::int32_t fetchTable(const std::string& url, std::int32_t warnInterval, bool 
   if (!loadCurl()) return trace.result(libraryUnusable);
   const TransferHandle transfer = startTransfer(url);
   if (transfer == nullptr) return trace.result(libraryUnusable);
-  if (url.starts_with("http:")) {
-    curl.easySetopt(transfer.get(), optionFailOnError, 1L);
-    curl.easySetopt(transfer.get(), optionUserAgent, "libcurl-agent/1.0");
-  }
+  if (url.starts_with("http:")) curl.easySetopt(transfer.get(), optionUserAgent, "libcurl-agent/1.0");
   curl.easySetopt(transfer.get(), optionWriteFunction, WriteFunction{rfiCurlWrite});
   curl.easySetopt(transfer.get(), optionWriteData, &file->content);
 
   const std::int64_t started = xcsQueryTime();
+  const std::int64_t startTime = std::time(nullptr);
   const int code = curl.easyPerform(transfer.get());
   reportSlowFetch(url, started, warnInterval);
   if (code != 0) {
@@ -180,6 +183,7 @@ std::int32_t fetchTable(const std::string& url, std::int32_t warnInterval, bool 
   }
   file->fetched = true;
   file->remoteTime = informationOf(transfer, informationFileTime);
+  file->mayChangeUnseen = file->remoteTime > startTime - longestUnseen;
   xcsQueryMTimeFn(&file->fetchTime);
   findRecords(file);
   return rcOk;

@@ -1,7 +1,6 @@
 #include "lib/client/connection/channel_candidates.h"
 
 #include <memory>
-#include <mutex>
 #include <string>
 
 #include "lib/client/channels/channel_table.h"
@@ -57,7 +56,7 @@ bool readCandidates(Work* work, ChannelTable* table, std::string_view qmName, rc
 }
 
 std::int32_t rcafBuildListFromTable(Work* work, std::string_view qmName, const std::string& source,
-                                    CandidateList* list) {
+                                    ReadCandidates* candidates) {
   FunctionTrace trace(componentClient, connectReadTable);
   ChannelTable* table = nullptr;
   if (rcdOpenChannelTable(work, TableUse::read, source.c_str(), &table) != 0)
@@ -68,8 +67,7 @@ std::int32_t rcafBuildListFromTable(Work* work, std::string_view qmName, const s
   const auto built = std::make_shared<rcafCHANNELLIST>();
   const bool isComplete = readCandidates(work, table, qmName, built.get());
   rcafShuffleWeighted(built.get());
-  *list = built;
-  if (isComplete) keepCandidateList(qmName, source, table->Origin, built);
+  *candidates = {built, table->Origin, isComplete};
   return 0;
 }
 
@@ -109,9 +107,10 @@ std::int32_t findTableCandidates(Work* work, std::string_view qmName, const KXCN
                                  CandidateList* list) {
   std::string source;
   if (const std::int32_t reason = findSource(options, &source)) return reason;
-  const std::lock_guard lock(channelTableMutex);
-  *list = rcafCheckChannelTableCache(work, qmName, source);
-  return *list != nullptr ? 0 : rcafBuildListFromTable(work, qmName, source, list);
+  const auto read = [&](ReadCandidates* candidates) {
+    return rcafBuildListFromTable(work, qmName, source, candidates);
+  };
+  return rcafCheckChannelTableCache(work, qmName, source, read, list);
 }
 
 }  // namespace kx

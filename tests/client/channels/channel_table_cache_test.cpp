@@ -12,16 +12,21 @@ namespace {
 
 class ChannelTableCache : public TableFixture {
  protected:
-  // Goes the way of a connect: takes the kept list, or reads the table and keeps a new one.
+  // Goes the way of a connect: takes the kept list, or reads the table. None when that fails.
   kx::CandidateList use(std::string_view qmName, const std::string& source) {
-    const std::lock_guard lock(kx::channelTableMutex);
-    if (auto list = kx::rcafCheckChannelTableCache(&work_, qmName, source)) return list;
-    kx::ChannelTable* table = nullptr;
-    EXPECT_EQ(0, kx::rcdOpenChannelTable(&work_, kx::TableUse::read, source.c_str(), &table));
-    const auto number = std::make_shared<int>(++reads_);  // in place of candidates
-    const kx::CandidateList list(number, reinterpret_cast<const kx::rcafCHANNELLIST*>(number.get()));
-    kx::keepCandidateList(qmName, source, table->Origin, list);
-    kx::rcdCloseChannelTable(&work_, table);
+    const auto read = [&](kx::ReadCandidates* candidates) {
+      const auto number = std::make_shared<int>(++reads_);  // in place of candidates
+      kx::ChannelTable* table = nullptr;
+      const auto code = kx::rcdOpenChannelTable(&work_, kx::TableUse::read, source.c_str(), &table);
+      if (code != 0) return code;
+      *candidates = {
+          {number, reinterpret_cast<const kx::rcafCHANNELLIST*>(number.get())}, table->Origin, true};
+      kx::rcdCloseChannelTable(&work_, table);
+      return 0;
+    };
+    kx::CandidateList list;
+    const auto reason = kx::rcafCheckChannelTableCache(&work_, qmName, source, read, &list);
+    EXPECT_EQ(reason == 0, list != nullptr);
     return list;
   }
 
@@ -58,7 +63,7 @@ TEST_F(ChannelTableCache, KeepsAListForItsNameAndTableUntilThatChanges) {
   EXPECT_EQ(1, readsFor("QM1", path_));
   EXPECT_EQ(1, *reinterpret_cast<const int*>(inUse.get())) << "a list stays as long as a connect uses it";
   unlink(path_.c_str());
-  EXPECT_EQ(nullptr, kx::rcafCheckChannelTableCache(&work_, "QM1", path_));
+  EXPECT_EQ(nullptr, use("QM1", path_));
 }
 
 TEST_F(ChannelTableCache, FollowsTheConfiguredPolicy) {
@@ -94,6 +99,27 @@ TEST_F(ChannelTableCache, AsksTheServerOfAUrlForItsTime) {
   EXPECT_EQ(1, readsFor("QM1", server.url()));
   server.answer("200 OK", "", table);
   EXPECT_EQ(0, readsFor("QM1", server.url())) << "without a time the table counts as unchanged";
+  for (const char* refusal : {"403 Forbidden", "405 Method Not Allowed", "501 Not Implemented"}) {
+    server.answerHeads(refusal);
+    EXPECT_EQ(1, readsFor("QM1", server.url())) << refusal;
+  }
+}
+
+// Its next change may come in the same second, and would not be seen.
+TEST_F(ChannelTableCache, KeepsNoListOfAUrlThatHasJustChanged) {
+  open(kx::TableUse::update);
+  const std::string url = "file://" + path_;
+  EXPECT_EQ(1, readsFor("QM1", url));
+  EXPECT_EQ(1, readsFor("QM1", url));
+  work_.Configuration.CacheCCDTAlways = 1;
+  EXPECT_EQ(1, readsFor("QM1", url));
+  EXPECT_EQ(0, readsFor("QM1", url));
+  work_.Configuration.CacheCCDTAlways = 0;
+  const timespec minuteAgo = {std::time(nullptr) - 60, 0};
+  const timespec times[2] = {minuteAgo, minuteAgo};
+  utimensat(AT_FDCWD, path_.c_str(), times, 0);
+  EXPECT_EQ(1, readsFor("QM1", url));
+  EXPECT_EQ(0, readsFor("QM1", url));
 }
 
 }  // namespace

@@ -26,6 +26,7 @@ class HttpServer {
     thread_ = std::thread([this] { serve(); });
   }
   ~HttpServer() {
+    speak();
     shutdown(socket_, SHUT_RDWR);
     thread_.join();
     close(socket_);
@@ -45,6 +46,19 @@ class HttpServer {
     body_ = body;
   }
 
+  // Its answers wait from now on, until it shall speak again.
+  void fallSilent() { isSilent_ = true; }
+  void speak() {
+    isSilent_ = false;
+    isSilent_.notify_all();
+  }
+
+  // The status for requests that ask for the head alone.
+  void answerHeads(const std::string& status) {
+    const std::lock_guard lock(mutex_);
+    headStatus_ = status;
+  }
+
   int fetches() const { return fetches_; }  // without the requests for the head alone
 
  private:
@@ -57,10 +71,13 @@ class HttpServer {
         if (length <= 0) break;
         request.append(part, static_cast<std::size_t>(length));
       }
-      const std::lock_guard lock(mutex_);
       const bool headOnly = request.starts_with("HEAD");
       if (!headOnly) ++fetches_;
-      const std::string answer = headOnly ? head_ : head_ + body_;
+      isSilent_.wait(true);
+      const std::lock_guard lock(mutex_);
+      std::string answer = headOnly ? head_ : head_ + body_;
+      if (headOnly && !headStatus_.empty())
+        answer = "HTTP/1.1 " + headStatus_ + "\r\nConnection: close\r\n\r\n";
       for (std::size_t sent = 0; sent < answer.size();) {
         const ssize_t length = send(client, answer.data() + sent, answer.size() - sent, MSG_NOSIGNAL);
         if (length <= 0) break;
@@ -73,7 +90,9 @@ class HttpServer {
   int port_ = 0;
   std::mutex mutex_;
   std::string head_;
+  std::string headStatus_;
   std::string body_;
   std::atomic<int> fetches_{0};
+  std::atomic<bool> isSilent_{false};
   std::thread thread_;
 };

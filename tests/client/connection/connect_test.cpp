@@ -12,7 +12,9 @@
 #include "lib/client/connection/transaction_monitor.h"
 #include "platform/common/text.h"
 #include "platform/common/trace.h"
+#include "tests/client/channels/http_server.h"
 #include "tests/client/connection/connect_fixture.h"
+#include "tests/sleeping_thread.h"
 
 namespace kx {
 namespace {
@@ -151,6 +153,30 @@ TEST_F(ChannelTableTest, MayBeNamedInTheOptions) {
   options.ChannelTableUrlLength = static_cast<std::int32_t>(path.size());
   EXPECT_EQ(channelFor("QM1", &options), "A");
   EXPECT_EQ(channelFor("QM1"), std::to_string(KXRC_QUEUE_MANAGER_NAME_INVALID));
+}
+
+TEST_F(ConnectTest, WaitsForNoTableOfOthersAndOnlyOnceForItsOwn) {
+  setenv("KXSERVER", ("TO.STANDIN/TCP/" + queueManager.address()).c_str(), 1);
+  HttpServer server;
+  server.answer("503 Service Unavailable", "", "");
+  server.fallSilent();
+  const std::string url = server.url();
+  KXCNO options = optionsFor(nullptr);
+  options.ChannelTableUrlPtr = url.data();
+  options.ChannelTableUrlLength = static_cast<std::int32_t>(url.size());
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 3; ++i) {
+    std::atomic<pid_t> thread = 0;
+    threads.emplace_back([&, own = options]() mutable {
+      thread = gettid();
+      EXPECT_EQ(connect(&own).outcome, failed(KXRC_QUEUE_MANAGER_NAME_INVALID));
+    });
+    while (thread == 0 || server.fetches() == 0 || !sleeps(thread)) std::this_thread::yield();
+  }
+  expectConnected(connect(nullptr));
+  server.speak();
+  for (auto& thread : threads) thread.join();
+  EXPECT_EQ(server.fetches(), 1);
 }
 
 // ---- Who connects ----

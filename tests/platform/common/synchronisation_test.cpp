@@ -7,13 +7,13 @@
 
 #include <atomic>
 #include <chrono>
-#include <fstream>
 #include <string>
 #include <thread>
 #include <vector>
 
 #include "platform/common/socket_errors.h"
 #include "platform/common/thread_context.h"
+#include "tests/sleeping_thread.h"
 
 namespace kx {
 namespace {
@@ -159,19 +159,6 @@ TEST(Event, MayBeClosedByTheThreadThatAPostLetsGo) {
     EXPECT_EQ(xcsCloseThreadEvent(&event), rcOk);
   }
   posting.join();
-}
-
-// True once the system has shown the thread asleep for a while: a thread that only was not scheduled counts
-// as running.
-bool sleeps(pid_t thread) {
-  for (int i = 0; i < 20; ++i) {
-    std::ifstream status("/proc/self/task/" + std::to_string(thread) + "/stat");
-    std::string number, name, state;
-    status >> number >> name >> state;
-    if (state != "S") return false;
-    sleepMilliseconds(1);
-  }
-  return true;
 }
 
 TEST(Event, IsNotClosedWhileAThreadWaits) {
