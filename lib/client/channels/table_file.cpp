@@ -38,28 +38,29 @@ std::int32_t codeOf(int systemError) {
 
 using Clock = std::chrono::steady_clock;
 
-// ETIMEDOUT when somebody else's lock is still in the way at the deadline.
-std::int32_t lockByte(int descriptor, off_t place, short type, Clock::time_point deadline) {
-  struct flock lock {};
-  lock.l_type = type;
-  lock.l_whence = SEEK_SET;
-  lock.l_start = place;
-  lock.l_len = 1;
-  while (fcntl(descriptor, F_OFD_SETLK, &lock) != 0) {
-    if (errno == EINTR) continue;
-    if (errno != EAGAIN && errno != EACCES) return errno;
+// Takes the lock, or with F_OFD_GETLK only finds out whether it could. ETIMEDOUT when somebody else's is
+// still in the way at the deadline.
+std::int32_t lockByte(int descriptor, int command, off_t place, short type, Clock::time_point deadline) {
+  for (;; std::this_thread::sleep_for(std::chrono::milliseconds(1))) {
+    struct flock lock {};
+    lock.l_type = type;
+    lock.l_whence = SEEK_SET;
+    lock.l_start = place;
+    lock.l_len = 1;
+    const int error = fcntl(descriptor, command, &lock) == 0 ? 0 : errno;
+    const bool isFree = error == 0 && (command != F_OFD_GETLK || lock.l_type == F_UNLCK);
+    if (isFree) return 0;
+    if (error != 0 && error != EAGAIN && error != EACCES && error != EINTR) return error;
     if (Clock::now() >= deadline) return ETIMEDOUT;
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
-  return 0;
 }
 
 void unlockByte(int descriptor, off_t place) {
-  lockByte(descriptor, place, F_UNLCK, {});
+  lockByte(descriptor, F_OFD_SETLK, place, F_UNLCK, {});
 }
 
-// On the way to the table's lock everybody passes the gate, where a waiting writer holds up new readers: they
-// would keep it out for as long as their locks overlap.
+// A writer that waits for the table holds the gate, and new readers wait there: they would keep it out for as
+// long as their locks overlap.
 constexpr off_t tableLock = 0;
 constexpr off_t gateLock = 1;
 
@@ -69,9 +70,9 @@ std::int32_t lockFile(int descriptor, TableUse use) {
   const bool isWriter = use == TableUse::update;
   const short type = isWriter ? F_WRLCK : F_RDLCK;
   const auto deadline = Clock::now() + std::chrono::seconds(isWriter ? 30 : 5);
-  std::int32_t code = lockByte(descriptor, gateLock, type, deadline);
-  if (code == 0) code = lockByte(descriptor, tableLock, type, deadline);
-  unlockByte(descriptor, gateLock);
+  std::int32_t code = lockByte(descriptor, isWriter ? F_OFD_SETLK : F_OFD_GETLK, gateLock, type, deadline);
+  if (code == 0) code = lockByte(descriptor, F_OFD_SETLK, tableLock, type, deadline);
+  if (isWriter) unlockByte(descriptor, gateLock);
   return isWriter ? code : 0;
 }
 

@@ -165,15 +165,18 @@ TEST_F(ConnectTest, WaitsForNoTableOfOthersAndOnlyOnceForItsOwn) {
   options.ChannelTableUrlPtr = url.data();
   options.ChannelTableUrlLength = static_cast<std::int32_t>(url.size());
   std::vector<std::thread> threads;
+  std::atomic<int> ended = 0;
   for (int i = 0; i < 3; ++i) {
     std::atomic<pid_t> thread = 0;
     threads.emplace_back([&, own = options]() mutable {
       thread = gettid();
       EXPECT_EQ(connect(&own).outcome, failed(KXRC_QUEUE_MANAGER_NAME_INVALID));
+      ++ended;
     });
     while (thread == 0 || server.fetches() == 0 || !sleeps(thread)) std::this_thread::yield();
   }
   expectConnected(connect(nullptr));
+  EXPECT_EQ(ended, 0);
   server.speak();
   for (auto& thread : threads) thread.join();
   EXPECT_EQ(server.fetches(), 1);
