@@ -275,8 +275,8 @@ void findRecords(rfiFILE* file) {
   addLostSegments(file, &walk);
   if (file->faults.isDamaged) sortByKeys(&walk.used);
   listRecords(walk.used, file);
-  const std::int32_t code = file->endCode != tableNoRecord ? file->endCode : tableChainBroken;
-  if (code == tableChainBroken && !file->faults.isDamaged) return;
+  if (file->endCode == tableNoRecord && !file->faults.isDamaged) return;
+  const std::int32_t code = file->endCode == tableNoRecord ? tableChainBroken : file->endCode;
   xcsFFSTSFn({__FILE__, __LINE__}, componentClient, functionOpenFile, 0, code,
              {.number = {static_cast<std::int32_t>(walk.end)}, .text = {}});
 }

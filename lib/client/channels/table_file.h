@@ -54,10 +54,9 @@ struct TableRecord {
 
 // What a writer finds to put right before its own change.
 struct TableFaults {
-  bool isDamaged = false;        // nothing may be written
-  std::uint32_t missingEnd = 0;  // where the end marker is missing; 0 when it is there
-  std::vector<std::uint32_t>
-      secondSegments;  // each holds what another one holds, too: an older or newer record
+  bool isDamaged = false;                     // so that nothing may be written
+  std::uint32_t missingEnd = 0;               // where the end marker is missing; 0 when it is there
+  std::vector<std::uint32_t> secondSegments;  // their keys are those of other records
 };
 
 // A stretch of a table's file.
