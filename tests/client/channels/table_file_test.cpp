@@ -12,6 +12,7 @@
 #include <functional>
 #include <map>
 #include <random>
+#include <set>
 
 #include "tests/client/channels/interrupted_writes.h"
 #include "tests/client/channels/table_fixture.h"
@@ -262,6 +263,7 @@ TEST_F(TableFile, SurvivesAnInterruptedWriter) {
     testCase.change(open(TableUse::update).get());
     const Records after = recordsFor(TableUse::read);
     ASSERT_NE(before, after);
+    std::set<std::string> mended;
     int step = 0;
     for (bool interrupted = true; interrupted; ++step) {
       directory_.write("table", sound);
@@ -269,8 +271,8 @@ TEST_F(TableFile, SurvivesAnInterruptedWriter) {
       const std::string left = directory_.read("table");
       const Records found = recordsFor(TableUse::read);
       EXPECT_TRUE(found == after || (interrupted && found == before)) << testCase.name << step;
-      int mending = 0;
-      for (bool again = true; again; ++mending) {
+      bool again = mended.insert(left).second;
+      for (int mending = 0; again; ++mending) {
         directory_.write("table", left);
         again = isInterrupted(mending, [&] { open(TableUse::update); });
         for (const TableUse use : {TableUse::read, TableUse::update, TableUse::read})
