@@ -1,8 +1,8 @@
 // The file of a channel table: records of any length, each under a key of 20 bytes, linked in the order of
 // their keys.
 //
-// The file is locked while it is open: readers share it, and a writer has it alone. Every change is on the
-// disk before its call returns.
+// The file is locked while it is open: readers share it, and a writer has it alone, but for readers that have
+// waited too long. Every change is on the disk before its call returns.
 #pragma once
 
 #include <array>
