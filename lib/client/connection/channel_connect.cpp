@@ -92,18 +92,31 @@ bool openSocket(Attempt& attempt) {
   return attempt.succeeded(startSession(attempt));
 }
 
-// On a socket that is open already, or on a new one.
+bool mayShareSocket(const Attempt& attempt) {
+  return (attempt.connection->ConnectOptions & KXCNO_ALL_CONVERSATIONS_SHARE) != 0 &&
+         attempt.definition.Cd.SharingConversations > 1;
+}
+
+void enterClass(Attempt& attempt) {
+  const ChannelDefinition* application = attempt.connect.Application;
+  rcafGetConvClass(attempt.connection, application != nullptr ? *application : attempt.definition,
+                   attempt.connect.TlsOptions);
+}
+
+// On a socket that is open already, or on a new one. Who waits for the turn in vain opens one, too: one
+// socket too many is better than a wait for a partner that hangs.
 bool openConversation(Attempt& attempt) {
   RKXC* connection = attempt.connection;
-  SharingTurn turn;
-  if ((connection->ConnectOptions & KXCNO_ALL_CONVERSATIONS_SHARE) != 0 &&
-      attempt.definition.Cd.SharingConversations > 1) {
-    const ChannelDefinition* application = attempt.connect.Application;
-    rcafGetConvClass(connection, application != nullptr ? *application : attempt.definition,
-                     attempt.connect.TlsOptions);
-    if (!attempt.succeeded(joinSharedSocket(attempt.work, connection, attempt.definition, &turn)))
-      return false;
+  SocketToJoin socket;
+  SocketTurn turn;
+  if (mayShareSocket(attempt)) {
+    enterClass(attempt);
+    socket = findSocketToJoin(*connection);
   }
+  if (socket != nullptr) turn = awaitSocketTurn(*connection, longestWaitForOthers());
+  if (turn.owns_lock() &&
+      !attempt.succeeded(joinSocket(attempt.work, connection, attempt.definition, socket)))
+    return false;
   if (connection->pSess->Conversation != nullptr) return true;
   if (!openSocket(attempt)) return false;
   offerSocket(attempt.work, connection);

@@ -16,6 +16,7 @@ struct RMCC {
   std::unique_ptr<TlsOptions> Tls;
   std::int32_t Number;
   std::int32_t UseCount = 0;
+  std::unique_ptr<FairLock> Turn = std::make_unique<FairLock>();
 };
 
 constinit std::mutex classMutex;  // guards what follows it
@@ -30,6 +31,11 @@ bool belongsTo(const RMCC& known, const ChannelDefinition& definition, const Tls
   if (!sameChannelDefinition(known.Definition, definition)) return false;
   if (tls == nullptr || known.Tls == nullptr) return tls == nullptr && known.Tls == nullptr;
   return rcafSameTlsOptions(tls->Options, known.Tls->Options);
+}
+
+FairLock& turnOf(const RKXC& connection) {
+  const std::lock_guard lock(classMutex);
+  return *std::ranges::find(conversationClasses(), connection.ConvClassNumber.load(), &RMCC::Number)->Turn;
 }
 
 }  // namespace
@@ -55,6 +61,11 @@ void rcafReleaseConvClass(RKXC* connection) {
   auto& classes = conversationClasses();
   const auto found = std::ranges::find(classes, number, &RMCC::Number);
   if (found != classes.end() && --found->UseCount == 0) classes.erase(found);
+}
+
+SocketTurn awaitSocketTurn(const RKXC& connection, std::int32_t milliseconds) {
+  FairLock& turn = turnOf(connection);
+  return turn.lockWithin(milliseconds, false) ? SocketTurn(turn, std::adopt_lock) : SocketTurn();
 }
 
 }  // namespace kx

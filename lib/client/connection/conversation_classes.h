@@ -2,7 +2,10 @@
 // have the same options, since a socket is authenticated once, with the certificate of whoever opened it.
 #pragma once
 
+#include <mutex>
+
 #include "lib/client/records/connection_record.h"
+#include "platform/common/fair_lock.h"
 
 namespace kx {
 
@@ -12,5 +15,11 @@ struct ChannelDefinition;
 void rcafGetConvClass(RKXC* connection, const ChannelDefinition& definition,
                       const KXSCO* tlsOptions = nullptr);
 void rcafReleaseConvClass(RKXC* connection);
+
+// Held from the look for room on a shared socket until a new one can be joined, so that connects of a class
+// at the same time do not each open a socket. The connection stays in its class meanwhile.
+using SocketTurn = std::unique_lock<FairLock>;
+// Does not own the turn when other connects had it all the time.
+SocketTurn awaitSocketTurn(const RKXC& connection, std::int32_t milliseconds);
 
 }  // namespace kx

@@ -16,21 +16,8 @@
 namespace kx {
 namespace {
 
-constinit std::mutex sharingMutex;
-
 constinit std::mutex configurationMutex;  // guards what follows it, and is never held over a wait
 ConfigurationBlock openersConfiguration;
-
-// Milliseconds that a connect waits for another one to open a socket.
-std::int32_t longestWait() {
-  static const std::int32_t wait = [] {
-    constexpr std::int32_t longestSeconds = 1000000;
-    std::int32_t seconds = 5;
-    xcsGetEnvironmentInteger("KXCONNWT", &seconds);
-    return std::clamp(seconds, 0, longestSeconds) * 1000;
-  }();
-  return wait;
-}
 
 // Another connection stays while it is looked at.
 struct EndSharingConnect {
@@ -48,9 +35,21 @@ SharedConnection findConnectionToJoin(const RKXC& connection) {
   RKXC* connecting = nullptr;
   rccFindShareableConnection(&connection, &established, &connecting);
   SharedConnection found(established != nullptr ? established : connecting);
-  if (connecting != nullptr) xcsWaitThreadEvent(connecting->ConnectEvent, longestWait());
+  if (connecting != nullptr) xcsWaitThreadEvent(connecting->ConnectEvent, longestWaitForOthers());
   if (found != nullptr && !isJoinable(*found, connection)) found.reset();
   return found;
+}
+
+}  // namespace
+
+std::int32_t longestWaitForOthers() {
+  static const std::int32_t wait = [] {
+    constexpr std::int32_t longestSeconds = 1000000;
+    std::int32_t seconds = 5;
+    xcsGetEnvironmentInteger("KXCONNWT", &seconds);
+    return std::clamp(seconds, 0, longestSeconds) * 1000;
+  }();
+  return wait;
 }
 
 // The other connection may end from here on: its thread does not wait for this one's turn.
@@ -64,13 +63,8 @@ SocketToJoin findSocketToJoin(const RKXC& connection) {
   return session != nullptr ? keepSocket(session->Conversation) : nullptr;
 }
 
-}  // namespace
-
-std::int32_t joinSharedSocket(Work* work, RKXC* connection, const ChannelDefinition& definition,
-                              SharingTurn* turn) {
-  const SocketToJoin socket = findSocketToJoin(*connection);
-  if (socket == nullptr) return 0;
-  *turn = SharingTurn(sharingMutex);
+std::int32_t joinSocket(Work* work, RKXC* connection, const ChannelDefinition& definition,
+                        const SocketToJoin& socket) {
   RSES* session = connection->pSess;
   const std::int32_t result = ccxJoinConversation(work, socket.get(), &session->Conversation, &definition);
   if (session->Conversation == nullptr) return result;

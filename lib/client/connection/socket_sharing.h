@@ -1,22 +1,26 @@
 // Connections of one conversation class share a socket, as long as it has room.
 #pragma once
 
-#include <mutex>
+#include <cstdint>
 
 #include "lib/client/records/connection_record.h"
+#include "lib/client/sharing/shared_connections.h"
 
 namespace kx {
 
 struct ChannelDefinition;
 
-// Held from the look for room on a shared socket until a new one can be joined, so that connects at the same
-// time do not each open a socket.
-using SharingTurn = std::unique_lock<std::mutex>;
+// Milliseconds that a connect waits for another one of its class.
+std::int32_t longestWaitForOthers();
 
-// Gives the connection's session a conversation on a socket that is open already. Without one it stays
-// without a conversation, and the turn may be held afterwards. 0, or a failure code.
-std::int32_t joinSharedSocket(Work* work, RKXC* connection, const ChannelDefinition& definition,
-                              SharingTurn* turn);
+// The socket of another connection of the class, which may have to finish its connect first; none when there
+// is no such connection.
+SocketToJoin findSocketToJoin(const RKXC& connection);
+
+// Gives the connection's session a conversation on this socket, or on another one of the class. Where there
+// is no room it stays without a conversation. 0, or a failure code.
+std::int32_t joinSocket(Work* work, RKXC* connection, const ChannelDefinition& definition,
+                        const SocketToJoin& socket);
 
 // Lets others join the socket that the connection's session has just opened, if its partner agreed to that.
 void offerSocket(Work* work, RKXC* connection);
