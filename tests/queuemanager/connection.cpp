@@ -43,10 +43,11 @@ void startConversation(Connection& connection, const SocketAction& action) {
   conversation.ccsid = other.ccsid;
   conversation.userId = other.userId;
   conversation.started = true;
-  deliver(dialogue, 0, startedSegment(action.conversation, conversation.ccsid), fault);
+  deliver(dialogue, fault.request, startedSegment(action.conversation, conversation.ccsid), fault);
 
   // Without the answer that it expects the client gives the conversation up, and does not tell.
-  bool refused = fault.noReply || fault.edit || (fault.status && fault.status->code != 0);
+  bool refused =
+      fault.noReply || fault.edit || fault.request != 0 || (fault.status && fault.status->code != 0);
   if (refused) connection.dialogues.erase(action.conversation);
 }
 

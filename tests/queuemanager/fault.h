@@ -130,6 +130,9 @@ struct Fault {
   bool keyReset = false;  // the client is asked to renew its secret key, and the reply waits for that
   bool noReply = false;   // it never comes, and the socket stays open
 
+  // The start of a conversation is answered under this request instead of 0.
+  std::uint32_t request = 0;
+
   // The reply comes in segments of at most this size, which is 512 or more.
   std::size_t segmentSize = 0;
 

@@ -66,7 +66,7 @@ SocketToJoin findSocketToJoin(const RKXC& connection) {
 std::int32_t joinSocket(Work* work, RKXC* connection, const ChannelDefinition& definition,
                         const SocketToJoin& socket) {
   RSES* session = connection->pSess;
-  const std::int32_t result = ccxJoinConversation(work, socket.get(), &session->Conversation, &definition);
+  const std::int32_t result = ccxJoinConversation(work, socket.get(), &definition);
   if (session->Conversation == nullptr) return result;
 
   RSES* opener = session->Conversation->pPrimaryConv->pSess;

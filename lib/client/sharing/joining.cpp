@@ -40,9 +40,10 @@ std::int32_t sendStart(Work* work, const CONV* member) {
   return sent;
 }
 
-// A member on the first socket that has room; none when there is no such socket. The partner hears of it
-// before anything that happens to the others there: it would close a socket whose last conversation ends.
-std::int32_t enterSocket(Work* work, CONV* first, CONV** member) {
+// Gives the session a member on the first socket that has room; none when there is no such socket. The
+// partner hears of it before anything that happens to the others there: it would close a socket whose last
+// conversation ends.
+std::int32_t enterSocket(Work* work, CONV* first) {
   traceWithEcho(work, consoleConversations, "ConvClass : %u  NumCurrentConvs : %u  MaxConvs : %u",
                 sharedWord(first->ConvClass).load(), sharedWord(first->NumCurrentConvs).load(),
                 sharedWord(first->MaxConvs).load());
@@ -51,15 +52,16 @@ std::int32_t enterSocket(Work* work, CONV* first, CONV** member) {
   if (primary == nullptr) return 0;
   CONV* made = nullptr;
   if (const auto result = ccxCloneConversation(work, primary, &made); result != 0) return result;
-  made->pSess = work->pSess;
+  RSES* session = made->pSess = work->pSess;
   made->ConversationId = nextConversationId(primary);
-  if (!ccxAddMember(made)) {  // the socket has just ended
+  session->Conversation = made;  // the receive thread may need it from here on
+  if (!ccxAddMember(made)) {     // the socket has just ended
+    session->Conversation = nullptr;
     ccxFreeConversation(made);
     return 0;
   }
-  work->pSess->PartnerProcessId = primary->pSess->PartnerProcessId;
-  std::ranges::copy(primary->pSess->PartnerProductId, work->pSess->PartnerProductId);
-  *member = made;
+  session->PartnerProcessId = primary->pSess->PartnerProcessId;
+  std::ranges::copy(primary->pSess->PartnerProductId, session->PartnerProductId);
   return sendStart(work, made);
 }
 
@@ -122,15 +124,14 @@ bool leaveSocket(CONV* member) {
 
 }  // namespace
 
-std::int32_t ccxJoinConversation(Work* work, const CONV* shared, CONV** conversation,
-                                 const ChannelDefinition* definition) {
+std::int32_t ccxJoinConversation(Work* work, const CONV* shared, const ChannelDefinition* definition) {
   FunctionTrace trace(componentCommunications, sharingJoin);
-  *conversation = nullptr;
-  CONV* member = nullptr;
-  auto result = enterSocket(work, shared->pPrimaryConv, &member);
+  RSES* session = work->pSess;
+  auto result = enterSocket(work, shared->pPrimaryConv);
+  CONV* member = session->Conversation;
   if (member == nullptr) return trace.result(result);
   if (result == 0) result = awaitStart(work, member, definition);
-  if (result == 0 || !leaveSocket(member)) *conversation = member;
+  if (result != 0 && leaveSocket(member)) session->Conversation = nullptr;
   return trace.result(result);
 }
 

@@ -44,8 +44,7 @@ SocketToJoin keepSocket(const CONV* member);
 // Gives the thread's current session a conversation on the socket of `shared`, or on another one of its
 // class; none with 0 when no socket has room. One comes back with a failure when all others on its socket
 // have ended meanwhile: it takes the socket along when it ends.
-std::int32_t ccxJoinConversation(Work* work, const CONV* shared, CONV** conversation,
-                                 const ChannelDefinition* definition);
+std::int32_t ccxJoinConversation(Work* work, const CONV* shared, const ChannelDefinition* definition);
 
 // Sends a request and waits for the answer to just this request.
 std::int32_t ccxExchange(Work* work, CONV* conversation, std::uint32_t length, char* segment,

@@ -37,7 +37,7 @@ class Member {
 
   std::int32_t join(const kx::CONV* shared) {
     static const kx::ChannelDefinition definition = kx::defaultChannelDefinition();
-    const auto result = kx::ccxJoinConversation(work, shared, &session->Conversation, &definition);
+    const auto result = kx::ccxJoinConversation(work, shared, &definition);
     if (conversation() == nullptr) return result;
     kx::RSES* opener = conversation()->pPrimaryConv->pSess;
     kx::rmsCopySessionAttrs(session, opener);

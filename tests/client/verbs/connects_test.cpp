@@ -29,6 +29,17 @@ TEST_F(Connects, ToAHealthyQueueManagerDoNotWaitForOneThatJoinsAStoppedOne) {
   joining.join();
 }
 
+// It goes to the connection at once, whose thread still waits for it.
+TEST_F(Connects, FailWhereTheirConversationIsStartedUnderAnotherRequest) {
+  for (const std::uint32_t request : {1, 2}) {
+    queueManager_.failNext(Step::startConversation, {.request = request});
+    Application other(queueManager_);
+    EXPECT_EQ(other.connect(KXCNO_HANDLE_SHARE_BLOCK), failed(KXRC_HOST_NOT_AVAILABLE));
+    EXPECT_EQ(application_.disconnect(), failed(KXRC_CONNECTION_BROKEN));
+    EXPECT_EQ(application_.connect(), done);
+  }
+}
+
 TEST_F(Connects, TakeTheShortConnectionNameOfTheOldestDefinition) {
   Application oldest(queueManager_);
   oldest.definition.Version = 1;
