@@ -45,9 +45,8 @@ void startConversation(Connection& connection, const SocketAction& action) {
   conversation.started = true;
   deliver(dialogue, fault.request, startedSegment(action.conversation, conversation.ccsid), fault);
 
-  // Without the answer that it expects the client gives the conversation up, and does not tell.
-  bool refused =
-      fault.noReply || fault.edit || fault.request != 0 || (fault.status && fault.status->code != 0);
+  // After another answer than it expects the client gives the conversation up, and does not tell.
+  bool refused = fault.edit || fault.request != 0 || (fault.status && fault.status->code != 0);
   if (refused) connection.dialogues.erase(action.conversation);
 }
 

@@ -70,8 +70,7 @@ TEST(SocketSharing, RefusesAndForgetsConversations) {
   client.join(7);
   expectBytes(client.exchange(action(4, 0)), action(5, 0));
   client.send(action(6, 0));
-  client.send(action(2, 7));
-  client.send(action(2, 1));
+  for (std::uint32_t conversation : {5, 7, 1}) client.send(action(2, conversation));
   EXPECT_TRUE(client.receive().empty());
 }
 

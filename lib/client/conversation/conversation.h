@@ -24,9 +24,10 @@ std::int32_t cccSend(Work* work, CONV* conversation, std::uint32_t length, char*
 std::int32_t cccReceive(Work* work, CONV* conversation, std::uint32_t* length, char** segment,
                         std::uint32_t* transferState);
 void cccSetReceiveTimeout(CONV* conversation, std::int32_t heartbeatInterval);
-// For a conversation that joins a socket or is about to end: where no heartbeats show that the partner is
-// there, it is not waited for without limit any more.
+// The partner is not waited for without limit any more; when the conversation is about to end, only where no
+// heartbeats show that the partner is there.
 void cccLimitWaits(CONV* conversation);
+void cccLimitWaitsForEnd(CONV* conversation);
 void cccUnlimitWaits(CONV* conversation, std::int32_t heartbeatInterval);
 
 }  // namespace kx

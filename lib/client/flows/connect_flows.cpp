@@ -115,7 +115,7 @@ void connectFlow(VerbCall& call) {
 }
 
 void disconnectFlow(VerbCall& call) {
-  cccLimitWaits(call.session->Conversation);
+  cccLimitWaitsForEnd(call.session->Conversation);
   const bool isKnown = call.session->ProtocolLevel >= levelOfDisconnect;
   const bool isDone = !isKnown || (sendRequest(call, {}) && ReplyReader(call).finish());
   if ((call.connection->Flags & connTransactionOpen) != 0)  // the session goes on for the transaction manager

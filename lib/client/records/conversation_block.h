@@ -202,9 +202,7 @@ struct CONV {
   std::int32_t RcvTimeoutLimit;
   std::uint32_t RcvTimeoutSet;  // 1 until the transport has applied a new time-out
   std::int32_t RcvWaitSlice;    // longest single wait, in seconds
-  // Shared; seconds that the partner has for taking what is sent, and a member's partner also for an answer.
-  // 0 = as long as the connection stands.
-  std::int32_t LongestWait;
+  std::int32_t LongestWait;     // shared; see receive_timeout.cpp, which alone sets it
 
   std::uint32_t Options;  // shared
   std::uint32_t Options2;
@@ -290,6 +288,13 @@ inline std::uint32_t countKeyUse(CONV* conversation, std::uint32_t bytes) {
 // Seconds that the partner of a shared socket has for answering a heartbeat.
 inline std::int32_t heartbeatAnswerTime(const CONV* primary) {
   return primary->HeartbeatInterval < longestAnswerTime ? primary->HeartbeatInterval : longestAnswerTime;
+}
+
+// Seconds that the partner has for taking the next byte of what is sent; 0 = as long as the connection
+// stands.
+inline std::int32_t longestSendWait(const CONV* conversation) {
+  const auto wait = sharedWord(conversation->LongestWait).load();
+  return wait == 0 && conversation->pPrimaryConv == nullptr ? conversation->RcvTimeoutLimit : wait;
 }
 
 }  // namespace kx

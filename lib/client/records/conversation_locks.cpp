@@ -43,7 +43,7 @@ bool isReceiveThread(const CONV* primary) {
 
 std::int32_t takeSendersMutex(Work* work, const CONV* sender, MutexHandle mutex) {
   constexpr std::string_view call = "xcsRequestThreadMutexSem";
-  const auto seconds = sharedWord(sender->LongestWait).load();
+  const auto seconds = longestSendWait(sender);
   const auto request = hasOption(sender, convPrimary) ? requestMutexUrgently : xcsRequestThreadMutexSem;
   const auto result = request(mutex, seconds > 0 ? seconds * 1000 : waitWithoutLimit);
   if (result != rcEventTimedOut) return checked(work, result, mutexFailed, call);

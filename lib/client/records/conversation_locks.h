@@ -17,7 +17,7 @@ std::int32_t waitForEvent(Work* work, EventHandle event, std::int32_t millisecon
 bool isReceiveThread(const CONV* primary);
 
 // Takes the SendMutex or the KeyResetMutex of the sender's socket: in the order of arrival, the socket's own
-// segments first. receiveTimedOut when another sender is stuck for the sender's LongestWait.
+// segments first. receiveTimedOut when another sender is stuck for as long as the sender may wait.
 std::int32_t takeSendersMutex(Work* work, const CONV* sender, MutexHandle mutex);
 
 // The right to send on a shared socket, so that segments never mix.

@@ -16,25 +16,29 @@ namespace {
 struct SlotWait {
   std::uint32_t mark;
   EventHandle CONV::*event;
-  std::int32_t slice;      // milliseconds; then the state is looked at again
-  bool isLimited = false;  // to one slice
+  std::int32_t slice;         // milliseconds; then the state is looked at again
+  bool isForPartner = false;  // who may have LongestWait only
 };
 // A sender may find the socket broken while the receive thread waits here and does not read it.
 constexpr SlotWait forFreeSlot{convWaitingForSlot, &CONV::SlotFreeEvent, 1000};
-constexpr SlotWait forData{convWaitingForData, &CONV::ReadyEvent, 60000};
+constexpr SlotWait forData{convWaitingForData, &CONV::ReadyEvent, 60000, true};
 
 // Waits until the slot is filled, or empty, or the member or its socket broken. Begins and ends with the slot
 // mutex held.
 std::int32_t awaitSlot(Work* work, CONV* member, const SlotWait& wait, bool filled) {
-  const auto start = wait.isLimited ? xcsQueryTime() : 0;
+  std::int64_t start = 0;
   while (hasOption(member, convSlotFilled) != filled && ccxCheckBroken(member) == 0) {
-    // By the time and not by the first wake, which may belong to an earlier segment.
-    if (wait.isLimited && xcsQueryTime() - start >= wait.slice)
-      return reportReceiveTimeout(member, 0, "recv()");
+    const auto limit = wait.isForPartner ? sharedWord(member->LongestWait).load() * 1000 : 0;
+    if (limit != 0) {
+      // By the time and not by the first wake, which may belong to an earlier segment.
+      const auto now = xcsQueryTime();
+      if (start == 0) start = now;
+      if (now - start >= limit) return reportReceiveTimeout(member, 0, "recv()");
+    }
     setOption(member, wait.mark);
     xcsResetThreadEvent(member->*wait.event);
     if (const auto result = releaseMutex(work, member->SlotMutex); result != 0) return result;
-    const auto waited = waitForEvent(work, member->*wait.event, wait.slice);
+    const auto waited = waitForEvent(work, member->*wait.event, limit != 0 ? limit : wait.slice);
     if (const auto result = takeMutex(work, member->SlotMutex); result != 0) return result;
     clearOption(member, wait.mark);
     if (waited != 0) return waited;
@@ -58,9 +62,7 @@ std::int32_t fillSlot(Work* work, CONV* member, const ReceivedSegment& segment) 
 }
 
 std::int32_t emptySlot(Work* work, CONV* member, std::uint32_t* length, char** segment) {
-  const auto limit = member->LongestWait * 1000;
-  const auto wait = limit == 0 ? forData : SlotWait{forData.mark, forData.event, limit, true};
-  if (const auto result = awaitSlot(work, member, wait, true); result != 0) return result;
+  if (const auto result = awaitSlot(work, member, forData, true); result != 0) return result;
   // What has arrived is taken even when the connection has broken meanwhile.
   if (!hasOption(member, convSlotFilled)) return conversationBroken;
   *length = member->SlotLength;

@@ -93,7 +93,6 @@ std::int32_t judgeAnswer(Work* work, const CONV* member, const ChannelDefinition
   return 0;
 }
 
-// Other connects wait meanwhile, so a partner that is gone must not hold this one for ever.
 std::int32_t awaitStart(Work* work, CONV* member, const ChannelDefinition* definition) {
   cccLimitWaits(member);
   ReceivedSegment answer;
@@ -103,7 +102,7 @@ std::int32_t awaitStart(Work* work, CONV* member, const ChannelDefinition* defin
   else
     rriCommsError(work, &member->Memory, result);
   ccxFreeMem(&member->Memory, answer.data);
-  member->LongestWait = 0;
+  cccUnlimitWaits(member, member->HeartbeatInterval);
   return result;
 }
 
@@ -131,6 +130,7 @@ std::int32_t ccxJoinConversation(Work* work, const CONV* shared, const ChannelDe
   CONV* member = session->Conversation;
   if (member == nullptr) return trace.result(result);
   if (result == 0) result = awaitStart(work, member, definition);
+  if (result == receiveTimedOut) ccxEndConversationNoWait(work, member);  // it may still be started
   if (result != 0 && leaveSocket(member)) session->Conversation = nullptr;
   return trace.result(result);
 }

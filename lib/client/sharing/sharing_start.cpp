@@ -103,7 +103,7 @@ std::int32_t ccxStartSharing(Work* work, CONV* conversation, std::int32_t heartb
     traceWithEcho(work, consolePrimaryConversation, "Conv=%p ConvId=1 PrimaryConv=%p",
                   static_cast<void*>(conversation), static_cast<void*>(primary));
     primary->HeartbeatInterval = heartbeatInterval;
-    primary->LongestWait = longestAnswerTime;
+    cccLimitWaits(primary);
     cccSetReceiveTimeout(primary, heartbeatInterval);
     result = share(work, conversation, primary);
   }

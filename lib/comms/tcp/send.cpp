@@ -13,7 +13,9 @@ std::int32_t sendAll(Work* work, CONV* conversation, std::uint32_t length, const
   while (sent < length) {
     traceWithEcho(work, anyConsoleOption, "Sending %u bytes from %p", length - sent,
                   static_cast<const void*>(segment + sent));
-    const int count = winsock.send(conversation->Socket, segment + sent, static_cast<int>(length - sent), 0);
+    // A socket that blocks would wait without limit.
+    const int count =
+        winsock.send(conversation->Socket, segment + sent, static_cast<int>(length - sent), MSG_DONTWAIT);
     traceWithEcho(work, anyConsoleOption, "Sent %d bytes", count);
     if (count > 0) {
       const auto from = sent;
@@ -41,8 +43,7 @@ std::int32_t sendAll(Work* work, CONV* conversation, std::uint32_t length, const
 }  // namespace
 
 std::int32_t cciTcpAwaitWritable(Work* work, CONV* conversation) {
-  const int ready =
-      awaitSocket(conversation, SocketWait::writable, sharedWord(conversation->LongestWait).load());
+  const int ready = awaitSocket(conversation, SocketWait::writable, longestSendWait(conversation));
   traceWithEcho(work, anyConsoleOption, "returned select rc(%d)", ready);
   if (ready > 0) return 0;
   const auto error = ready == 0 ? socketTimedOut : lastSocketError();

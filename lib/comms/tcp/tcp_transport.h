@@ -49,7 +49,7 @@ std::int32_t cciTcpReceive(Work* work, CONV* conversation, std::uint32_t* length
                            std::uint32_t* transferState);
 // For the TLS layer: whatever the socket has, up to *length bytes.
 std::int32_t cciTcpReceiveBytes(Work* work, CONV* conversation, std::uint32_t* length, char* buffer);
-// 0 once the socket takes bytes again, which the partner has LongestWait for.
+// 0 once the socket takes bytes again, which the partner has longestSendWait for.
 std::int32_t cciTcpAwaitWritable(Work* work, CONV* conversation);
 // Waits until the socket is readable, for at most the receive time-out.
 std::int32_t cciTcpSelect(Work* work, CONV* conversation);

@@ -128,7 +128,7 @@ TEST_F(ConversationLife, ReceiveTimeOutsFollowTheHeartbeats) {
   // A conversation that is about to end has a limit in any case.
   for (const auto& [interval, limit] : {std::pair{0, 60}, {300, 360}}) {
     timeout({}, interval);
-    kx::cccLimitWaits(conversation);
+    kx::cccLimitWaitsForEnd(conversation);
     EXPECT_EQ(limit, conversation->RcvTimeoutLimit);
   }
 

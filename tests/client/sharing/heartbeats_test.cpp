@@ -60,13 +60,13 @@ TEST_F(Heartbeats, ASenderThatThePartnerKeepsWaitingDoesNotHideThatItIsGone) {
 TEST_F(Heartbeats, ALeavingConversationWaitsForItsPartnerOnlyWhereTheyWatch) {
   Member watched, first, second;
   share(watched, 300);
-  kx::cccLimitWaits(watched.conversation());
+  kx::cccLimitWaitsForEnd(watched.conversation());
   EXPECT_EQ(0, watched.conversation()->LongestWait);
   partner.end();
 
   for (Member* member : {&first, &second}) {
     share(*member);
-    kx::cccLimitWaits(member->conversation());
+    kx::cccLimitWaitsForEnd(member->conversation());
     EXPECT_EQ(60, std::exchange(member->conversation()->LongestWait, 1));
     std::string body;
     std::int32_t result = member == &first ? member->receive(&body) : 0;

@@ -222,6 +222,27 @@ TEST_F(JoiningAndEnding, TheLossOfTheSocketReachesEveryoneAtOnce) {
   EXPECT_EQ(descriptorsBefore, descriptors());
 }
 
+// It is there, as its heartbeats show, but other connects wait meanwhile. The minute is cut to a second.
+TEST_F(JoiningAndEnding, AStartThatIsNotAnsweredIsGivenUpAndEnded) {
+  Member first, other;
+  share(first, 300);
+  std::thread joining([&] { EXPECT_EQ(kx::receiveTimedOut, other.join(first.conversation())); });
+  const auto id = arrivalAt(partner).actionConversation();
+  kx::CONV* member = other.conversation();
+  while (kx::sharedWord(member->LongestWait).load() == 0) std::this_thread::yield();
+  {
+    const kx::MutexHold hold(member->SlotMutex);
+    EXPECT_EQ(60, kx::sharedWord(member->LongestWait).exchange(1));
+    kx::xcsPostThreadEvent(member->ReadyEvent);
+  }
+  const auto end = arrivalAt(partner);
+  joining.join();
+  EXPECT_EQ(actionEnd, end.action());
+  EXPECT_EQ(id, end.actionConversation());
+  EXPECT_EQ(nullptr, other.conversation());
+  partner.end();
+}
+
 TEST_F(JoiningAndEnding, APartnerThatStaysSilentIsNotWaitedForWithoutLimit) {
   Member first;
   share(first);

@@ -40,4 +40,27 @@ INSTANTIATE_TEST_SUITE_P(Sockets, StalledPartner, testing::Values(10, 0), [](con
   return std::string(conversations.param == 0 ? "OfItsOwn" : "Shared");
 });
 
+class PartnerThatTakesNothing : public VerbTest, public testing::WithParamInterface<const char*> {
+ protected:
+  PartnerThatTakesNothing() : VerbTest({.conversationsPerSocket = 0}) {}
+  void prepare() override {
+    directory_.write("client.ini", std::string("TCP:\n  Blocking=") + GetParam() + "\n");
+    application_.definition.Version = KXCD_LAST_VERSION;
+    application_.definition.HeartbeatInterval = static_cast<std::int32_t>(interval.count());
+  }
+};
+
+// The message is far longer than what the buffers of both systems take.
+TEST_P(PartnerThatTakesNothing, IsNoticedByAPutAfterTwoIntervals) {
+  queueManager_.stall();
+  const auto start = Clock::now();
+  EXPECT_EQ(application_.put(queue_, std::string(50 << 20, 'm')), failed(KXRC_CONNECTION_BROKEN));
+  EXPECT_GE(Clock::now() - start, interval);
+  EXPECT_LT(Clock::now() - start, 2 * interval + std::chrono::seconds(10));
+  EXPECT_EQ(application_.disconnect(), failed(KXRC_CONNECTION_BROKEN));
+  queueManager_.resume();
+}
+
+INSTANTIATE_TEST_SUITE_P(BlockingSocket, PartnerThatTakesNothing, testing::Values("No", "Yes"));
+
 }  // namespace
