@@ -67,12 +67,12 @@ void cccSetReceiveTimeout(CONV* conversation, std::int32_t heartbeatInterval) {
 // How many seconds the partner has. Where there is no limit, the reader of a shared socket ends the wait when
 // heartbeats are not answered; without heartbeats only the end of the connection does.
 //
-// | It has to           | Own socket                        | Shared socket |
-// |---------------------|-----------------------------------|--------------------------------------------------|
-// | take what is sent   | RcvTimeoutLimit for the next byte | no limit; 60 for segments of the socket | |
-// answer a join       |                                   | 60, since other connects wait | | answer a
-// disconnect | RcvTimeoutLimit, 60 if that is 0  | 60 without heartbeats; with them no limit, since | | | |
-// it may be at work on the commit                  |
+// | It has to           | Own socket                  | Shared socket                               |
+// |---------------------|-----------------------------|---------------------------------------------|
+// | take what is sent   | RcvTimeoutLimit, for a byte | no limit; 60 for segments of the socket     |
+// | answer a join       |                             | 60                                          |
+// | answer a disconnect | RcvTimeoutLimit, else 60    | 60 without heartbeats, else no limit, since |
+// |                     |                             | it may be at work on the commit             |
 //
 // LongestWait holds the 60, and is 0 otherwise.
 

@@ -97,11 +97,19 @@ std::int32_t openSocket(Work* work, CONV* conversation, int family) {
   return result;
 }
 
+// A port on which an earlier connection has ended is free for the next one at once. A failure shows in the
+// bind.
+void allowPortAgain(const CONV* conversation) {
+  constexpr int on = 1;
+  winsock.setsockopt(conversation->Socket, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+}
+
 // 0 or the socket error.
 std::int32_t bindTo(Work* work, const CONV* conversation, const ConnectSource& source, std::int32_t port) {
   const auto address = endpointOf(source.addresses, source.family, port, source.local.scope);
   traceWithEcho(work, anyConsoleOption, "Attempting to bind to address '%s' port %d",
                 source.local.address.c_str(), port);
+  if (port != 0) allowPortAgain(conversation);
   std::int32_t error = 0;
   do {
     error =

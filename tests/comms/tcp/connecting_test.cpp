@@ -99,6 +99,25 @@ TEST_F(Connecting, TakesTheFirstLocalPortThatIsFree) {
   EXPECT_EQ(kx::localPortsInUse, initiate(listener.address()));
 }
 
+// The system keeps the two ends apart for a minute after this one has closed first.
+TEST_F(Connecting, UsesALocalPortAgainAtOnceButNotTwice) {
+  startFrom("(21000,21999)");
+  connect();
+  const auto port = std::to_string(localPort());
+  startFrom("(" + port + ")");
+  for (int again = 0; again < 2; ++again) {
+    free();
+    partner.end();
+    connect();
+    EXPECT_EQ(port, std::to_string(localPort()));
+  }
+
+  kx::CONV* first = std::exchange(conversation, nullptr);
+  allocate();
+  EXPECT_EQ(kx::localPortsInUse, initiate(listener.address()));
+  kx::cccFreeMem(&work, first, kx::sessionEndFreeOptions);
+}
+
 TEST(AddressTexts, LocalAddressesAreSplitAndRead) {
   using List = std::vector<std::string_view>;
   EXPECT_EQ(List{""}, kx::splitLocalAddresses(std::string_view("\0junk", 5)));
