@@ -174,6 +174,11 @@ std::size_t endOfQueueName(std::span<const std::uint8_t> segment) {
   return end + fillAfter(end);
 }
 
+void writeLength(Bytes& segment) {
+  std::uint32_t length = bigEndian(static_cast<std::uint32_t>(segment.size()));
+  std::memcpy(segment.data() + offsetof(SegmentHeader, length), &length, sizeof length);
+}
+
 }  // namespace
 
 std::vector<SegmentCoder::Structure> SegmentCoder::structuresOf(std::span<const std::uint8_t> segment) {
@@ -308,14 +313,14 @@ bool SegmentCoder::holdsStructures(const Bytes& reply) {
 
 Bytes SegmentCoder::compressSegment(Bytes segment) {
   if (isFilled_) segment.resize(segment.size() + fillAfter(segment.size()));
+  writeLength(segment);
   SegmentHeader header = headerOf(segment);
   std::size_t prefix = prefixOf(header);
   Bytes coded(segment.begin(), segment.begin() + static_cast<std::ptrdiff_t>(prefix));
   std::size_t message = header.flags & FlagFirst ? codeHeader(segment, prefix, coded) : prefix;
   codeMessage(std::span(segment).subspan(message), coded);
   if (!(headerOf(coded).compression & (HeaderIsCoded | MessageIsCoded))) return segment;
-  std::uint32_t length = bigEndian(static_cast<std::uint32_t>(coded.size()));
-  std::memcpy(coded.data() + offsetof(SegmentHeader, length), &length, sizeof length);
+  writeLength(coded);
   return coded;
 }
 
