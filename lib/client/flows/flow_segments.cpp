@@ -1,6 +1,5 @@
 #include "lib/client/flows/flow_segments.h"
 
-#include "lib/client/compression/segment_compression.h"
 #include "lib/client/conversation/conversation.h"
 #include "lib/client/conversation/secure_dispatch.h"
 #include "lib/client/exits/channel_exits.h"
@@ -71,7 +70,7 @@ ResultCode openSegment(const VerbCall& call, IncomingSegment* segment) {
   }
   segment->header = readSegmentHeader(segment->data, segment->length);
   if ((segment->header.Flags2 & flowCompressed) != 0 && !isOpen) {
-    const auto code = rcmDecompressSegment(call.work, &segment->data, &segment->length);
+    const auto code = decompressSegment(call.work, &segment->data, &segment->length);
     if (code != rcOk) return code;
   }
   if (segment->length < tshLength) return reportProtocolError(call, *segment, probeHeader);

@@ -5,9 +5,11 @@
 
 #include "lib/client/compression/segment_compression.h"
 #include "lib/client/exits/channel_exits.h"
-#include "lib/client/records/conversation_results.h"
+#include "lib/client/records/channel_status.h"
 #include "lib/client/records/session_record.h"
+#include "lib/client/records/session_results.h"
 #include "lib/client/segments/session_segments.h"
+#include "lib/comms/tcp/tcp_reports.h"
 #include "lib/wire/segment_header.h"
 #include "platform/channel/thread_work_area.h"
 
@@ -48,13 +50,24 @@ std::int32_t OpenedSegment::open() {
     if (code != 0) return code;
   }
   if (!isCompressed(data_, length_)) return 0;
-  const auto code = rcmDecompressSegment(work_, &data_, &length_);
-  return code == 0 || isFailure(code) ? code : rrxError2(&work_->Error, badDataReceived);
+  return decompressSegment(work_, &data_, &length_);
 }
 
 OpenedSegment::~OpenedSegment() {
   if ((work_->Flags & workReceiveExitHeld) != 0) rexUnlockExits(work_);
   if (copy_ != received_) freeSessionSegment(work_, copy_);
+}
+
+std::int32_t decompressSegment(Work* work, char** segment, std::uint32_t* length) {
+  const auto type = readSegmentHeader(*segment, *length).Type;
+  const auto code = rcmDecompressSegment(work, segment, length);
+  if (code == 0 || code == channelNoStorage) return code;  // which is pending already
+  const std::string_view channel = channelNameOf(work->pSess);
+  if (code == stateNotAllowed)
+    return rrxError2(&work->Error, code, {.number = {wrongSegmentType, type}, .text = {channel}});
+  // The codes of the decoders mean the same, and have no message.
+  const PartnerText partner(work, work->pSess->Conversation);
+  return rrxError2(&work->Error, badDataReceived, {.text = {partner, tcpName, channel}});
 }
 
 std::int32_t openReplyInOrder(Work* work, CONV* member, ReceivedSegment* reply) {

@@ -31,6 +31,10 @@ class OpenedSegment {
   std::int32_t result_;
 };
 
+// rcmDecompressSegment for the thread's current session. A failure is pending in the work area, with the
+// channel.
+std::int32_t decompressSegment(Work* work, char** segment, std::uint32_t* length);
+
 // Once messages may come unasked, the next one could overtake a reply that waits for its thread. From then on
 // the receive thread opens the replies, too, and hands on a marked copy. Fails when the member cannot go on.
 std::int32_t openReplyInOrder(Work* work, CONV* member, ReceivedSegment* reply);
