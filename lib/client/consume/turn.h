@@ -21,10 +21,6 @@ struct Turn {
   std::int32_t Reason = 0;  // with this failure if there is one
 };
 
-inline bool isDelivering(const RKXC& connection) {
-  return (connection.Flags & (connConsumeStarted | connConsumeSuspended)) == connConsumeStarted;
-}
-
 // A connection that is to be re-established must come to rest.
 inline bool mayCall(const Turn& turn) {
   return turn.IsMulticastOnly || (turn.Connection->Flags & connReconnecting) == 0;

@@ -160,7 +160,7 @@ std::int32_t rpqSendConsumerState(Work* work, RKXC* connection, ProxyQueue* queu
 bool rpqTxnConsumerIdle(RKXC* connection) {
   ConsumptionState& consumption = connection->Consumption;
   const std::uint32_t flags = connection->Flags;
-  if ((flags & (connConsumeStarted | connConsumeSuspended)) != connConsumeStarted) return false;
+  if (!isDelivering(*connection)) return false;
   if (consumption.CallsInHand != 0 || (consumption.Marks & consumeAwaitsCheck) != 0 ||
       (flags & connUnitOfWorkLost) != 0) {
     consumption.Marks |= consumePendingFlowDue;
@@ -182,7 +182,7 @@ bool rpqTxnConsumerIdle(RKXC* connection) {
   return isAwaited;
 }
 
-bool hasUnitOfWork(RKXC* connection) {
+bool obtainUnitOfWork(RKXC* connection) {
   constexpr std::uint32_t model = transactionXaModel | transactionModelSettled;
   if ((connection->TransactionFlags & model) != transactionXaModel || rcxaCheckTxnModel(connection) == 0)
     return true;
@@ -199,7 +199,7 @@ void noteConsumersReportedIdle(RKXC* connection, std::uint32_t index) {
 std::int32_t rpqSendPendingFlow(Work* work, RKXC* connection) {
   if (!canSendFlows(work, connection)) return 0;
   const std::uint32_t index = work->pSess->GlobalMsgIndex;
-  if (!rpqTxnConsumerIdle(connection) || !hasUnitOfWork(connection)) return 0;
+  if (!rpqTxnConsumerIdle(connection) || !obtainUnitOfWork(connection)) return 0;
   noteConsumersReportedIdle(connection, index);
   return rpqSendControlFlow(work, connection, wholeConnection, ControlFlow::pending, index, false);
 }

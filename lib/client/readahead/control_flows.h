@@ -41,9 +41,9 @@ void rpqWithdrawLeave(Work* work, RKXC* connection);
 // Whether a transactional consumer waits and no consumer has a message in hand, so that the next message
 // would begin a unit of work of its own. Read the session's last index before asking.
 bool rpqTxnConsumerIdle(RKXC* connection);
-// Whether that message may come now. Under a transaction manager there may be no branch for it: then its flow
-// stays due until one begins.
-bool hasUnitOfWork(RKXC* connection);
+// Sees to a unit of work for that message: the transaction manager may begin a branch. False when there is
+// none yet; then the flow stays due until one begins.
+bool obtainUnitOfWork(RKXC* connection);
 void noteConsumersReportedIdle(RKXC* connection, std::uint32_t index);
 
 // ---- The road ----

@@ -188,7 +188,7 @@ std::int32_t rpqRequestMessages(Work* work, ProxyQueue* queue, RequestKind kind,
   lock.unlock();
 
   request.consumersAreIdle = !request.isForGet() && isEmpty && rpqTxnConsumerIdle(connection);
-  if (request.consumersAreIdle && !hasUnitOfWork(connection)) {
+  if (request.consumersAreIdle && !obtainUnitOfWork(connection)) {
     if (needsUnitOfWork) return trace.result(KXRC_SYNCPOINT_REFUSED);
     request.consumersAreIdle = false;
   }

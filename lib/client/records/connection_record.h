@@ -171,6 +171,9 @@ inline bool isConnectionRecord(const RKXC* connection) {
 constexpr bool isThreadBound(std::int32_t hconn) {
   return (hconn & 1) == 0;
 }
+inline bool isDelivering(const RKXC& connection) {
+  return (connection.Flags & (connConsumeStarted | connConsumeSuspended)) == connConsumeStarted;
+}
 // Whether API exits run for a verb of the connection now. `exits` is its KXAXV_ bit.
 inline bool areExitsDue(const RKXC& connection, std::int32_t exits) {
   const ApiExitBlock& block = connection.ApiExits;
