@@ -78,6 +78,10 @@ struct Work {
   std::shared_ptr<PublicationMemory> Publication;  // what its multicast puts use again
 };
 
+inline bool isInChannelExit(const Work* work) {
+  return (work->ExitCallFlags & workInChannelExit) != 0;
+}
+
 inline std::uint32_t threadNumberOf(const Work* work) {
   return work->Thread == nullptr ? 0 : work->Thread->threadNumber;
 }

@@ -94,7 +94,7 @@ TurnScope::~TurnScope() {
 // ---- Waits ----
 
 bool mayWaitForReconnection(const Work* work) {
-  return (work->Flags & workReconnecting) == 0 && (work->ExitCallFlags & workInChannelExit) == 0;
+  return (work->Flags & workReconnecting) == 0 && !isInChannelExit(work);
 }
 
 RestScope::RestScope(Work* work, RKXC* connection) : work_(work), connection_(connection) {

@@ -216,7 +216,7 @@ RKXC* rccCreateConnection(Work* work, const char qmName[48], std::uint32_t conne
   *releaseToken = nullptr;
   *compCode = KXCC_OK;
   *reason = KXRC_NONE;
-  if ((work->ExitCallFlags & workInChannelExit) != 0 || (work->Flags & workReconnecting) != 0)
+  if (isInChannelExit(work) || (work->Flags & workReconnecting) != 0)
     return refuse(KXRC_NOT_ALLOWED_HERE, compCode, reason);
 
   RKXC* connection = nullptr;

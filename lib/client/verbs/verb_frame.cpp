@@ -67,7 +67,7 @@ VerbFrame::~VerbFrame() {
 
 void rreqReleaseWork(Work* work) {
   // Exits also run while the end of the thread deletes its connections, outside of any verb.
-  if (work->Thread->verbDepth > 0 || (work->ExitCallFlags & workInChannelExit) != 0) return;
+  if (work->Thread->verbDepth > 0 || isInChannelExit(work)) return;
   work->pSess = nullptr;
   for (const RKXC* connection = work->Thread->connectionChain; connection != nullptr;
        connection = connection->Next)
