@@ -16,6 +16,12 @@ namespace {
 
 constexpr VerbKind connectVerb{.function = 131, .endsThreadWork = true};
 
+// Without a place for the handle nobody could end the connection.
+bool checkHandle(VerbFrame& verb, const KXHCONN* hconn) {
+  if (hconn == nullptr) verb.fail(KXRC_CONNECTION_HANDLE_INVALID);
+  return hconn != nullptr;
+}
+
 bool checkOptions(VerbFrame& verb, const KXCNO* options) {
   constexpr std::uint32_t notForClients = 0xE0E20418;
   constexpr std::uint32_t refusedByName = 0x00000400;
@@ -77,13 +83,14 @@ void connect(VerbFrame& verb, const char* qmName, KXCNO* options, KXHCONN* hconn
 void rreqKXCONN(const char* qmName, KXHCONN* hconn, std::int32_t* compCode, std::int32_t* reason,
                 std::int32_t application, std::int32_t, std::int32_t, std::int32_t* queueManagerKind) {
   VerbFrame verb{connectVerb, compCode, reason};
-  if (enterVerb(verb)) connect(verb, qmName, nullptr, hconn, application != 0, queueManagerKind);
+  if (enterVerb(verb) && checkHandle(verb, hconn))
+    connect(verb, qmName, nullptr, hconn, application != 0, queueManagerKind);
 }
 
 void rreqKXCONNX(const char* qmName, KXCNO* cno, KXHCONN* hconn, std::int32_t* compCode, std::int32_t* reason,
                  std::int32_t application, std::int32_t, std::int32_t, std::int32_t* queueManagerKind) {
   VerbFrame verb{connectVerb, compCode, reason};
-  if (enterVerb(verb) && checkOptions(verb, cno))
+  if (enterVerb(verb) && checkHandle(verb, hconn) && checkOptions(verb, cno))
     connect(verb, qmName, cno, hconn, application != 0, queueManagerKind);
 }
 
