@@ -97,11 +97,12 @@ bool bindSwitch(const Opening& opening) {
   return code == XA_OK || opening.call.refuse(code);
 }
 
+// Whether the queue manager is to be asked: a second open of the same resource manager changes nothing.
 bool adopt(XaCall& call) {
   const RKXC* connection = call.frame.connection;
   if ((connection->TransactionFlags & transactionXaOpenDone) != 0)
-    return connection->Rmid == call.rmid ? call.refuse(XA_OK)
-                                         : call.refuse(XAER_INVAL, xaOpenForAnother, {.number = {call.rmid}});
+    return connection->Rmid != call.rmid &&
+           call.refuse(XAER_INVAL, xaOpenForAnother, {.number = {call.rmid}});
   if ((connection->TransactionFlags & (transactionModelSettled | transactionLocalModel)) != 0)
     return call.refuse(XAER_PROTO, xaLocalWorkOpen, {});
   return true;
@@ -181,7 +182,7 @@ void open(Opening& opening, char*& xaInfo) {
 // ---- Close ----
 
 // Whether the transaction manager has let go of the connection: by the flow, or since nothing can be sent any
-// more.
+// more. A close inside a branch changes nothing.
 bool close(XaCall& call, char*& xaInfo) {
   if (xaInfo == nullptr)
     return call.refuse(
@@ -198,9 +199,9 @@ bool close(XaCall& call, char*& xaInfo) {
     return true;
   }
   if (!exitsBefore(call, zutCallApiExitsBeforeXAClose, &xaInfo)) return isBroken();
-  return exchange(call, {.Type = requestXaClose, .XaInfo = given.c_str()},
-                  {.text = {masked(given).view()}}) ||
-         isBroken();
+  const bool isAnswered =
+      exchange(call, {.Type = requestXaClose, .XaInfo = given.c_str()}, {.text = {masked(given).view()}});
+  return (isAnswered && call.result != XAER_PROTO) || isBroken();
 }
 
 }  // namespace

@@ -101,6 +101,20 @@ TEST_F(OpenAndClose, ACloseLetsGoOfABrokenConnection) {
   }
 }
 
+TEST_F(OpenAndClose, ACloseInsideABranchChangesNothing) {
+  ASSERT_EQ(open(), XA_OK);
+  ASSERT_EQ(connect(&application), done);
+  ASSERT_EQ(start(), XA_OK);
+  EXPECT_EQ(close(), XAER_PROTO);
+  EXPECT_EQ(put(), done);
+  ASSERT_EQ(end(), XA_OK);
+  EXPECT_EQ(put(), failed(KXRC_SYNCPOINT_REFUSED));  // outside of any branch
+  EXPECT_EQ(rollBack(), XA_OK);
+  EXPECT_EQ(close(), XA_OK);
+  EXPECT_EQ(application.disconnect(), done);
+  EXPECT_EQ(depth(), 0U);
+}
+
 TEST_F(OpenAndClose, AnExitCannotCloseTheConnectionUnderItsVerb) {
   ExitJournal exits;
   char address[32];
