@@ -64,48 +64,98 @@ void releaseEntry(RKXC* connection, LookupEntry* entry) {
   if (last) freeConnectionRecord(connection);
 }
 
+// ---- Who gets in ----
+
+struct Claim {
+  Work* work;
+  RKXC* connection;
+  bool whileConsuming;
+  bool afterPause;
+  bool inCallback = isInCallbackOf(work, connection);
+  bool heldAlready = connection->Owner == work;  // by the verb whose exit issues this one
+};
+
+enum class Entry { granted, afterHandover, refused };
+
+// A broken connection that is reconnectable may only not be queued yet.
+bool isLost(const RKXC* connection) {
+  return (connection->Flags & connBroken) != 0 && (connection->ReconnectStatus & reconnectPossible) == 0;
+}
+
+// Who may enter while consumption runs, and while the last calls of a stop or suspension are made: the table
+// in README.md, row by row. Whoever halts consumption asks for those calls before the state changes, so the
+// state is read first.
+Entry decideEntry(const Claim& claim) {
+  const RKXC* connection = claim.connection;
+  const bool disturbsNobody = claim.whileConsuming || isLost(connection);
+  if (claim.inCallback) return Entry::granted;
+  if (!disturbsNobody && isDelivering(*connection)) return Entry::refused;
+  if (claim.heldAlready || claim.afterPause) return Entry::granted;
+  if (!rpqIsHandoverUnderWay(connection)) return Entry::granted;
+  const bool isOfApplication = claim.work->Dispatch == nullptr && !isInChannelExit(claim.work);
+  if (isOfApplication) return Entry::afterHandover;
+  return disturbsNobody ? Entry::granted : Entry::refused;
+}
+
+constexpr std::int32_t tryAgain = -1;
+
+// What another thread may have changed while this one was on its way.
+std::int32_t checkEntry(const Claim& claim) {
+  switch (decideEntry(claim)) {
+    case Entry::granted: return KXRC_NONE;
+    case Entry::afterHandover: return tryAgain;
+    default: return KXRC_CONSUMPTION_STARTED;
+  }
+}
+
 // ---- Getting the hold ----
 
-// Mutexes on the way to the hold. They stay taken for as long as the hold that they led to.
+// Mutexes on the way to the hold. They stay taken for as long as the hold that they led to. Both functions
+// answer 0, or the reason for which the verb fails.
 class MutexesTaken {
  public:
-  MutexesTaken() = default;
+  explicit MutexesTaken(const Claim& claim) : work_(claim.work), connection_(claim.connection) {}
   ~MutexesTaken() {
     releaseStartMutex();
-    if (share_ != nullptr) xcsReleaseThreadMutexSem(share_);
+    if (hasShareMutex_) xcsReleaseThreadMutexSem(connection_->ShareMutex);
   }
   MutexesTaken(const MutexesTaken&) = delete;
   MutexesTaken& operator=(const MutexesTaken&) = delete;
 
-  bool takeShareMutex(Work* work, RKXC* connection) {
-    if (connection->ShareMutex == nullptr) return true;
-    if (!isTaken(work, xcsRequestThreadMutexSem(connection->ShareMutex, waitWithoutLimit))) return false;
-    share_ = connection->ShareMutex;
-    xtr_parms("SHARESEM %d: Locked", connection->Hconn);
-    return true;
+  std::int32_t takeShareMutex(std::int32_t patience) {
+    if (connection_->ShareMutex == nullptr) return KXRC_NONE;
+    const std::int32_t why = reasonOf(xcsRequestThreadMutexSem(connection_->ShareMutex, patience));
+    hasShareMutex_ = why == KXRC_NONE;
+    if (hasShareMutex_) xtr_parms("SHARESEM %d: Locked", connection_->Hconn);
+    return why;
   }
-  bool takeStartMutex(Work* work, RKXC* connection) {
-    if (start_ == nullptr && isTaken(work, rccTakeStartMutex(connection))) start_ = connection;
-    return start_ != nullptr;
+  std::int32_t takeStartMutex(std::int32_t patience) {
+    if (hasStartMutex_) return KXRC_NONE;
+    const std::int32_t why = reasonOf(rccTakeStartMutex(connection_, patience));
+    hasStartMutex_ = why == KXRC_NONE;
+    return why;
   }
 
   void releaseStartMutex() {
-    if (start_ != nullptr) rccReleaseStartMutex(std::exchange(start_, nullptr));
+    if (std::exchange(hasStartMutex_, false)) rccReleaseStartMutex(connection_);
   }
-  void keep(RKXC* connection) {
-    if (std::exchange(start_, nullptr) != nullptr) connection->StartMutexTaken = true;
-    share_ = nullptr;
+  void keep() {
+    if (std::exchange(hasStartMutex_, false)) connection_->StartMutexTaken = true;
+    hasShareMutex_ = false;
   }
 
  private:
-  static bool isTaken(Work* work, ResultCode result) {
-    if (result == rcOk) return true;
-    rrxError2(&work->Error, mutexFailed, {.number = {result}, .text = {"xcsRequestThreadMutexSem"}});
-    return false;
+  std::int32_t reasonOf(ResultCode result) {
+    const std::int32_t why = reasonOfMutex(result);
+    if (why == KXRC_UNEXPECTED_ERROR)
+      rrxError2(&work_->Error, mutexFailed, {.number = {result}, .text = {"xcsRequestThreadMutexSem"}});
+    return why;
   }
 
-  MutexHandle share_ = nullptr;
-  RKXC* start_ = nullptr;
+  Work* work_;
+  RKXC* connection_;
+  bool hasShareMutex_ = false;
+  bool hasStartMutex_ = false;
 };
 
 // Only a handle that neither blocks nor is bound to a thread lets several threads come as far as the hold.
@@ -125,34 +175,14 @@ std::int32_t heldByAnotherThread(RKXC* connection) {
   return KXRC_CONNECTION_HANDLE_INVALID;
 }
 
-struct Claim {
-  Work* work;
-  RKXC* connection;
-  bool whileConsuming;
-  bool afterPause;
-  bool inCallback = isInCallbackOf(work, connection);
-  bool heldAlready = connection->Owner == work;  // by the verb whose exit issues this one
-};
-
-constexpr std::int32_t tryAgain = -1;
-
-bool isDelivering(const RKXC* connection) {
-  return (connection->Flags & (connConsumeStarted | connConsumeSuspended)) == connConsumeStarted;
+// A verb that comes back from its pause must get its connection.
+std::int32_t patienceOf(const Claim& claim) {
+  return claim.afterPause ? waitWithoutLimit : rccPatience(claim.work);
 }
 
-bool isKeptOut(const Claim& claim) {
-  return !claim.whileConsuming && !claim.inCallback && isDelivering(claim.connection);
-}
-
-// The last calls of a stop or a suspension go first. A callback's thread may be the one that is to make them.
-bool waitsForHandover(const Claim& claim) {
-  return !claim.heldAlready && !claim.afterPause && claim.work->Dispatch == nullptr;
-}
-
-// What another thread may have changed while this one was on its way.
-std::int32_t checkConsumption(const Claim& claim) {
-  if (isKeptOut(claim)) return KXRC_CONSUMPTION_STARTED;
-  return waitsForHandover(claim) && claim.connection->Consumption.VerbsAway != 0 ? tryAgain : KXRC_NONE;
+// Who controls or ends another connection waits for the end of its turn, however long that takes.
+std::int32_t patienceBetweenTurns(const Claim& claim) {
+  return isInChannelExit(claim.work) ? patienceOf(claim) : waitWithoutLimit;
 }
 
 // A handle that does not block waits for callbacks, and for no verb of another thread.
@@ -169,11 +199,13 @@ bool isBusyWithVerb(const Claim& claim) {
 std::int32_t contend(const Claim& claim, MutexesTaken& mutexes) {
   RKXC* connection = claim.connection;
   const Work* owner = connection->Owner;
-  // In each of these cases the other thread is about to find that it has to give the hold back.
-  if (owner == nullptr || claim.afterPause || (claim.inCallback && isDelivering(connection))) return tryAgain;
+  // In each of these cases the other thread is about to find that it has to give the hold back, or that the
+  // connection is lost.
+  const bool goesFirst = claim.inCallback && (isDelivering(*connection) || rpqIsHandoverUnderWay(connection));
+  if (owner == nullptr || claim.afterPause || goesFirst) return tryAgain;
   if (claim.inCallback) return KXRC_CALL_IN_PROGRESS;
   if (owner != connection->Consumption.LastDispatcher) return heldByAnotherThread(connection);
-  if (!mutexes.takeStartMutex(claim.work, connection)) return KXRC_UNEXPECTED_ERROR;
+  if (const std::int32_t why = mutexes.takeStartMutex(patienceOf(claim))) return why;
   if (!takeHold(claim.work, connection)) return heldByAnotherThread(connection);
   if (!claim.whileConsuming) mutexes.releaseStartMutex();
   return KXRC_NONE;
@@ -183,36 +215,34 @@ std::int32_t tryToHold(const Claim& claim) {
   Work* work = claim.work;
   RKXC* connection = claim.connection;
   if (claim.whileConsuming && !claim.inCallback && isBusyWithVerb(claim)) return KXRC_CALL_IN_PROGRESS;
-  MutexesTaken mutexes;
-  if (!claim.heldAlready && !claim.inCallback && !mutexes.takeShareMutex(work, connection))
-    return KXRC_UNEXPECTED_ERROR;
+  MutexesTaken mutexes(claim);
+  if (!claim.heldAlready && !claim.inCallback)
+    if (const std::int32_t why = mutexes.takeShareMutex(patienceOf(claim))) return why;
   const bool hasStartMutex = claim.inCallback || (claim.heldAlready && connection->StartMutexTaken);
-  if (claim.whileConsuming && !hasStartMutex && !mutexes.takeStartMutex(work, connection))
-    return KXRC_UNEXPECTED_ERROR;
-  if (const std::int32_t why = checkConsumption(claim)) return why;
+  if (claim.whileConsuming && !hasStartMutex)
+    if (const std::int32_t why = mutexes.takeStartMutex(patienceBetweenTurns(claim))) return why;
+  if (const std::int32_t why = checkEntry(claim)) return why;
 
   RKXC* outer = work->CurrentConnection;
   if (!takeHold(work, connection))
     if (const std::int32_t why = contend(claim, mutexes)) return why;
-  if (const std::int32_t why = claim.heldAlready ? KXRC_NONE : checkConsumption(claim)) {
+  if (const std::int32_t why = claim.heldAlready ? KXRC_NONE : checkEntry(claim)) {
     --connection->UseCount;
     connection->Owner.store(nullptr, std::memory_order_release);
     work->CurrentConnection = outer;
     return why;
   }
-  mutexes.keep(connection);
+  mutexes.keep();
   return KXRC_NONE;
 }
 
 // The reason for which the thread may not have the connection now. 0: it holds it.
 std::int32_t hold(const Claim& claim, bool insideVerb) {
-  if (isKeptOut(claim)) return KXRC_CONSUMPTION_STARTED;
-  if (insideVerb) return KXRC_CALL_IN_PROGRESS;
-  const ConsumptionState& consumption = claim.connection->Consumption;
   for (;; sched_yield()) {
-    const bool isHandedOver = (consumption.Marks & consumeRequests) != 0 || consumption.VerbsAway != 0;
-    if (isHandedOver && waitsForHandover(claim) && !rpqAwaitHandover(claim.connection))
-      return KXRC_UNEXPECTED_ERROR;
+    const Entry entry = decideEntry(claim);
+    if (entry == Entry::refused) return KXRC_CONSUMPTION_STARTED;
+    if (insideVerb) return KXRC_CALL_IN_PROGRESS;
+    if (entry == Entry::afterHandover && !rpqAwaitHandover(claim.connection)) return KXRC_UNEXPECTED_ERROR;
     if (const std::int32_t why = tryToHold(claim); why != tryAgain) return why;
   }
 }
@@ -279,6 +309,14 @@ void enterSession(Work* work, RKXC* connection, std::uint32_t requiredMarks, std
   checkState(connection, connection->Flags, requiredMarks, compCode, reason);
 }
 
+// Exits may issue verbs inside another one. Not so a channel exit where the library itself is at work on the
+// connection: on a receive thread, or a dispatcher that sends. Its verb would wait for this very thread.
+bool isInsideVerb(const Work* work) {
+  const RKXC* current = work->CurrentConnection;
+  if (current == nullptr) return false;
+  return work->ExitNesting == 0 || (isInChannelExit(work) && current->Owner != work);
+}
+
 }  // namespace
 
 RKXC* rccLockConnection(Work* work, std::int32_t hconn, std::uint32_t requirement, LookupEntry** token,
@@ -288,7 +326,7 @@ RKXC* rccLockConnection(Work* work, std::int32_t hconn, std::uint32_t requiremen
   *reason = KXRC_NONE;
   if ((work->Flags & workReconnecting) != 0) return connectionInReconnection(work, hconn, compCode, reason);
 
-  const bool insideVerb = work->CurrentConnection != nullptr && work->ExitNesting == 0;
+  const bool insideVerb = isInsideVerb(work);
   if (!insideVerb) work->pSess = nullptr;
 
   LookupEntry* entry = nullptr;

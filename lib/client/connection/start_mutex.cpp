@@ -6,11 +6,22 @@
 
 namespace kx {
 
-ResultCode rccTakeStartMutex(RKXC* connection) {
+std::int32_t rccPatience(const Work* work) {
+  if (isInChannelExit(work)) return 0;
+  return work->Dispatch != nullptr ? patienceOfCallbacks.load() : waitWithoutLimit;
+}
+
+std::int32_t reasonOfMutex(ResultCode result) {
+  if (result == rcOk) return KXRC_NONE;
+  return result == rcEventTimedOut ? KXRC_CALL_IN_PROGRESS : KXRC_UNEXPECTED_ERROR;
+}
+
+ResultCode rccTakeStartMutex(RKXC* connection, std::int32_t milliseconds) {
   if (const auto code = xcsCreateThreadMutexSemX(&connection->StartMutex, 0, 0); code != rcOk) return code;
   ++connection->Consumption.StartWaiters;
-  const auto code = xcsRequestThreadMutexSem(connection->StartMutex, waitWithoutLimit);
+  const auto code = xcsRequestThreadMutexSem(connection->StartMutex, milliseconds);
   --connection->Consumption.StartWaiters;
+  if (code != rcOk) rpqNoteStartMutexFree(connection);  // the dispatcher may have stood back for this thread
   return code;
 }
 
@@ -24,7 +35,7 @@ StartMutexHold::StartMutexHold(const Work* work, RKXC* connection) {
     result_ = xcsCreateThreadMutexSemX(&connection->StartMutex, 0, 0);  // for the dispatcher to come
     return;
   }
-  result_ = rccTakeStartMutex(connection);
+  result_ = rccTakeStartMutex(connection, rccPatience(work));
   if (result_ == rcOk) taken_ = connection;
 }
 
@@ -34,7 +45,7 @@ StartMutexHold::~StartMutexHold() {
 
 bool takeHoldBetweenTurns(Work* work, RKXC* connection) {
   if (!connection->Consumption.HasCallbacks || connection->Owner == work) return takeHold(work, connection);
-  if (rccTakeStartMutex(connection) != rcOk) return false;
+  if (rccTakeStartMutex(connection, waitWithoutLimit) != rcOk) return false;
   const bool isHeld = takeHold(work, connection);
   if (isHeld)
     connection->StartMutexTaken = true;

@@ -1,13 +1,25 @@
 // The start mutex of a connection, for all but its dispatcher: who has it is between two turns.
 #pragma once
 
+#include <atomic>
+#include <cstdint>
+
 #include "lib/client/records/connection_record.h"
 
 namespace kx {
 
-// The dispatcher lets a thread that waits here go before its next turn.
-ResultCode rccTakeStartMutex(RKXC* connection);
+// Milliseconds for which the thread waits for a connection that others use. They may be waiting for this very
+// thread: for what a channel exit holds up, or for the connection whose callback it runs.
+std::int32_t rccPatience(const Work* work);
+inline std::atomic<std::int32_t> patienceOfCallbacks{60000};
+
+// The dispatcher lets a thread that waits here go before its next turn. rcEventTimedOut when it waits in
+// vain.
+ResultCode rccTakeStartMutex(RKXC* connection, std::int32_t milliseconds);
 void rccReleaseStartMutex(RKXC* connection);
+
+// What a verb answers that did not get a mutex of its connection; 0 when it did.
+std::int32_t reasonOfMutex(ResultCode result);
 
 // A callback's thread has the mutex already, and the reconnect thread stands in for its holder.
 class StartMutexHold {
@@ -18,6 +30,7 @@ class StartMutexHold {
   StartMutexHold& operator=(const StartMutexHold&) = delete;
 
   bool isHeld() const { return result_ == rcOk; }
+  std::int32_t reason() const { return reasonOfMutex(result_); }
 
  private:
   RKXC* taken_ = nullptr;

@@ -37,8 +37,9 @@ void rpqScheduleDispatch(Work* work, RKXC* connection, ProxyQueue* queue, bool f
                          std::int32_t* reason);
 // A verb has given the start mutex back, which the dispatcher may have found taken.
 void rpqNoteStartMutexFree(RKXC* connection);
-// Waits until the dispatcher has carried out what verbs have asked of it, and they are back. False when the
-// wait fails.
+// Whether the dispatcher is still to carry out what verbs have asked of it, or they are not back yet.
+bool rpqIsHandoverUnderWay(const RKXC* connection);
+// Waits until it is over. False when the wait fails.
 bool rpqAwaitHandover(RKXC* connection);
 
 // ---- With the start mutex ----

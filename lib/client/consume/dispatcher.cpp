@@ -117,6 +117,11 @@ bool hasRequests(const RKXC* connection) {
   return (connection->Consumption.Marks & consumeRequests) != 0;
 }
 
+bool isHandoverUnderWay(const RKXC* connection) {
+  const ConsumptionState& consumption = connection->Consumption;
+  return consumption.VerbsAway != 0 || (hasRequests(connection) && consumption.Dispatcher != nullptr);
+}
+
 bool needsDispatcher(const RKXC* connection) {
   return isDelivering(*connection) || hasRequests(connection) || isHandlerCallDue(*connection);
 }
@@ -381,15 +386,18 @@ bool VerbAway::await(std::uint32_t request) const {
       connection_, [&] { return (consumption.Marks & request) == 0 || consumption.Dispatcher == nullptr; });
 }
 
+bool rpqIsHandoverUnderWay(const RKXC* connection) {
+  if (!hasRequests(connection) && connection->Consumption.VerbsAway == 0) return false;
+  const ShortLock lock(asyncMutex());
+  return isHandoverUnderWay(connection);
+}
+
 bool rpqAwaitHandover(RKXC* connection) {
-  const ConsumptionState& consumption = connection->Consumption;
   {
     const ShortLock lock(asyncMutex());
     if (connection->DispatchEvent == nullptr) xcsCreateThreadEvent(&connection->DispatchEvent, 0);
   }
-  return awaitDispatcher(connection, [&] {
-    return consumption.VerbsAway == 0 && (!hasRequests(connection) || consumption.Dispatcher == nullptr);
-  });
+  return awaitDispatcher(connection, [&] { return !isHandoverUnderWay(connection); });
 }
 
 // ---- Start and wait ----

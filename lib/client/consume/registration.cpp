@@ -285,7 +285,7 @@ void rpqKXCB(Work* work, RKXC* connection, std::int32_t operation, KXCBD* cbd, c
   if (cbd != nullptr) verb.cbd = *cbd;
 
   const StartMutexHold betweenTurns(work, connection);
-  if (!betweenTurns.isHeld()) return verb.failWith(KXRC_UNEXPECTED_ERROR);
+  if (!betweenTurns.isHeld()) return verb.failWith(betweenTurns.reason());
   if (verb.asks(KXOP_REGISTER)) connection->Consumption.HasCallbacks = true;
   if (hobj == 0 || verb.cbd.CallbackType == KXCBT_EVENT_HANDLER)
     changeHandler(verb);

@@ -93,7 +93,7 @@ void rpqClose(Work* work, RMOH* object, std::int32_t closeOptions, std::int32_t*
   std::optional<StartMutexHold> betweenTurns;
   if (isConsumed(queue)) betweenTurns.emplace(work, connection);
   if (betweenTurns && !betweenTurns->isHeld())
-    return mergeOutcome(KXCC_FAILED, KXRC_UNEXPECTED_ERROR, compCode, reason);
+    return mergeOutcome(KXCC_FAILED, betweenTurns->reason(), compCode, reason);
 
   if (!queue->Multicast && !closeAtQueueManager(work, object, closeOptions, compCode, reason)) return;
   if (holdsUnseenMessage(queue)) rpqBackOutUnseenMessages(work, connection);

@@ -1,0 +1,159 @@
+// Callbacks of one connection that use another one.
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <barrier>
+
+#include "lib/client/connection/start_mutex.h"
+#include "tests/client/consume/callback_fixture.h"
+
+namespace {
+
+void backOut(const Call& call) {
+  Answer answer;
+  KXBACK(call.hconn, &answer.compCode, &answer.reason);
+  EXPECT_EQ(answer, done);
+}
+
+// A minute is too long for a test.
+class ShortPatience {
+ public:
+  ~ShortPatience() { kx::patienceOfCallbacks = usual_; }
+
+ private:
+  const std::int32_t usual_ = kx::patienceOfCallbacks.exchange(20);
+};
+
+class BetweenConnections : public Callbacks {
+ protected:
+  // The other connection has R open, with a message there that its consumer gets again and again.
+  void beginBoth(std::int32_t sharing) {
+    begin({}, sharing);
+    queueManager_->defineQueue("OUT");
+    other_.emplace(*queueManager_);
+    ASSERT_EQ(other_->connect(sharing), done);
+    ASSERT_EQ(other_->open("R", forInput, &theirs_), done);
+  }
+
+  std::optional<Application> other_;
+  KXHOBJ theirs_ = KXHOBJ_NONE;
+};
+
+TEST_F(BetweenConnections, NeverCommitAMessageThatAConsumerIsAboutToBackOut) {
+  constexpr std::size_t messages = 500;
+  for (const std::int32_t sharing : {KXCNO_HANDLE_SHARE_BLOCK, KXCNO_HANDLE_SHARE_NO_BLOCK}) {
+    ASSERT_NO_FATAL_FAILURE(beginBoth(sharing));
+    for (std::size_t i = 0; i < messages; ++i) supply({"one"});
+    supply({"again and again"}, "R");
+    Listener consumer, meddler;
+    std::atomic<int> commits = 0;
+    consumer.action = [](const Call& call) {
+      if (call.hasMessage()) backOut(call);
+    };
+    meddler.action = [&](const Call& call) {
+      Application mine = *application_;
+      mine.put1("OUT", "of the other connection", KXPMO_SYNCPOINT);
+      if (mine.commit() == done) ++commits;
+      backOut(call);
+    };
+    ASSERT_EQ(consumer.consume(hconn(), open(0), KXGMO_SYNCPOINT), done);
+    ASSERT_EQ(meddler.consume(other_->hconn, theirs_, KXGMO_SYNCPOINT), done);
+    ASSERT_EQ(control(other_->hconn, KXOP_START, KXCTLO_THREAD_AFFINITY), done);
+    for (int round = 0; round < 300; ++round) {
+      for (const std::int32_t operation : {KXOP_START, KXOP_STOP}) {
+        Answer answer;
+        do answer = control(hconn(), operation, KXCTLO_THREAD_AFFINITY);
+        while (answer == failed(KXRC_CALL_IN_PROGRESS));  // with a handle that does not block
+        EXPECT_EQ(answer, done);
+      }
+      EXPECT_TRUE(eventually([&, before = commits.load()] { return commits > before; }));
+    }
+    EXPECT_EQ(other_->disconnect(), done);
+    EXPECT_EQ(application_->disconnect(), done);
+    EXPECT_EQ(queueManager_->depth("Q"), messages);
+    end();
+  }
+}
+
+// Each thread has its own connection and waits for the end of its handler's call, which wants the other one.
+TEST_F(BetweenConnections, WaitForEachOtherForAWhileOnly) {
+  const ShortPatience patience;
+  ASSERT_NO_FATAL_FAILURE(beginBoth(KXCNO_HANDLE_SHARE_BLOCK));
+  Application* const applications[] = {&*application_, &*other_};
+  Listener handlers[2];
+  std::atomic<int> called = 0, refusals = 0;
+  const auto areBothAwaited = [records = std::array{recordOf(hconn()), recordOf(other_->hconn)}] {
+    return std::ranges::all_of(records,
+                               [](const auto* record) { return record->Consumption.StartWaiters == 1; });
+  };
+  std::barrier bothMeet(2);
+  for (int i = 0; i < 2; ++i) {
+    handlers[i].action = [&, other = *applications[1 - i]](const Call&) mutable {
+      ++called;
+      EXPECT_TRUE(eventually(areBothAwaited));
+      bothMeet.arrive_and_wait();
+      if (other.put1("OUT", "of the handler") == failed(KXRC_CALL_IN_PROGRESS)) ++refusals;
+    };
+    ASSERT_EQ(handlers[i].handleEvents(applications[i]->hconn), done);
+    ASSERT_EQ(control(applications[i]->hconn, KXOP_START, KXCTLO_THREAD_AFFINITY), done);
+  }
+  queueManager_->breakConnections();
+  EXPECT_TRUE(eventually([&] { return called == 2; }));
+  {
+    std::vector<std::jthread> threads;
+    for (Application* each : applications)
+      threads.emplace_back([each] { EXPECT_EQ(each->disconnect(), failed(KXRC_CONNECTION_BROKEN)); });
+  }
+  EXPECT_GE(refusals, 1);
+}
+
+TEST_F(BetweenConnections, WaitForAWhileOnlyWhereTheyRunInsideAVerb) {
+  const ShortPatience patience;
+  ASSERT_NO_FATAL_FAILURE(beginBoth(KXCNO_HANDLE_SHARE_BLOCK));
+  Application* const applications[] = {&*application_, &*other_};
+  Listener handlers[2];
+  std::atomic<int> refusals = 0;
+  std::barrier bothMeet(2);
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < 2; ++i) {
+    handlers[i].action = [&, other = *applications[1 - i]](const Call&) mutable {
+      bothMeet.arrive_and_wait();
+      if (other.put1("OUT", "of the register call") == failed(KXRC_CALL_IN_PROGRESS)) ++refusals;
+    };
+    threads.emplace_back(
+        [&, i] { EXPECT_EQ(handlers[i].handleEvents(applications[i]->hconn, KXCBDO_REGISTER_CALL), done); });
+  }
+  threads.clear();
+  EXPECT_GE(refusals, 1);
+  EXPECT_EQ(other_->disconnect(), done);
+}
+
+// ---- A connection that is lost for good ----
+
+TEST_F(Callbacks, LeaveALostConnectionToThoseWhoAskForTheCause) {
+  const struct {
+    std::int32_t options, reason, cause;
+  } cases[] = {{KXCNO_RECONNECT_DISABLED, KXRC_CONNECTION_BROKEN, KXRC_CONNECTION_BROKEN},
+               {KXCNO_RECONNECT_Q_MGR, KXRC_RECONNECT_FAILED, KXRC_RECONNECT_OTHER_QUEUE_MANAGER}};
+  for (const auto& test : cases) {
+    begin({}, KXCNO_HANDLE_SHARE_BLOCK | test.options);
+    Listener consumer;
+    ASSERT_EQ(consumer.consume(hconn(), open()), done);
+    ASSERT_EQ(control(hconn(), KXOP_START), done);
+    queueManager_->stop();
+    queueManager_->start("ANOTHER");
+    EXPECT_EQ(consumer.await(1), Log{"2009"});
+    for (int i = 0; i < 2; ++i) {
+      KXSTS status = KXSTS_DEFAULT;
+      Answer answer;
+      KXSTAT(hconn(), KXSTAT_RECONNECTION, &status, &answer.compCode, &answer.reason);
+      EXPECT_EQ(answer, done);
+      EXPECT_EQ(status.Reason, test.cause);
+      EXPECT_EQ(application_->commit(), failed(test.reason));
+      EXPECT_EQ(control(hconn(), KXOP_STOP), failed(test.reason));
+    }
+    end();
+  }
+}
+
+}  // namespace
