@@ -2,6 +2,7 @@
 // here.
 #include "lib/client/verbs/verb_frame.h"
 #include "lib/kxi/exported_verbs.h"
+#include "platform/utilities/connection_handle_numbers.h"
 #include "platform/utilities/message_data_conversion.h"
 
 namespace kx {
@@ -32,11 +33,20 @@ void convert(VerbFrame& verb, const TextToConvert& text) {
                     text.dataLength, verb.compCode, verb.reason);
 }
 
+// Needs the connection only to be one. A channel exit may hold up the very verb that has it.
+void checkConnection(VerbFrame& verb, KXHCONN hconn) {
+  if (!isInChannelExit(verb.work)) return lockConnection(verb, hconn);
+  beginWithoutConnection(verb);
+  if (zutLookupGet(zutCommonAnchor().Connections, LookupBy::assignedHandle, hconn, nullptr, nullptr,
+                   nullptr) != rcOk)
+    verb.fail(KXRC_CONNECTION_HANDLE_INVALID);
+}
+
 void convertText(KXHCONN hconn, const TextToConvert& text, std::int32_t* compCode, std::int32_t* reason) {
   VerbFrame verb{conversionVerb, compCode, reason};
   if (!enterVerb(verb)) return;
   const NestedVerbScope nested(verb);
-  lockConnection(verb, hconn);
+  checkConnection(verb, hconn);
   carryOut(verb, [&] { convert(verb, text); });
 }
 

@@ -3,6 +3,7 @@
 
 #include "lib/kxi/exported_verbs.h"
 #include "platform/common/trace.h"
+#include "tests/client/consume/callback_fixture.h"
 #include "tests/client/exits/exit_fixture.h"
 #include "tests/client/verbs/application.h"
 
@@ -86,6 +87,78 @@ TEST_F(BusyExits, MayConvertTextOnAnyHandle) {
     }
   }
   EXPECT_EQ(other.disconnect(), done);
+}
+
+// ---- On the receive thread, which serves every verb of the socket ----
+
+class BusyReceiveExits : public BusyExits {
+ protected:
+  BusyReceiveExits() { setField(application.definition.ReceiveExit, sampleExit("delegating")); }
+
+  // At each segment that comes while no verb of this thread waits for it.
+  void onSegmentAhead(const std::function<void()>& act) {
+    exits.journal.delegate = [=, application = std::this_thread::get_id()](KXCXP& parameters, KXCD&) {
+      if (parameters.ExitId == KXXT_RECEIVE && parameters.ExitReason == KXXR_DATA &&
+          std::this_thread::get_id() != application)
+        act();
+    };
+  }
+};
+
+TEST_F(BusyReceiveExits, ConvertTheTextOfEachMessageOfAConsumer) {
+  constexpr std::size_t messages = 300;
+  for (const std::int32_t sharing :
+       {KXCNO_HANDLE_SHARE_NONE, KXCNO_HANDLE_SHARE_BLOCK, KXCNO_HANDLE_SHARE_NO_BLOCK}) {
+    ASSERT_EQ(application.connect(sharing), done);
+    KXHOBJ queue = KXHOBJ_NONE;
+    ASSERT_EQ(application.open("Q", KXOO_INPUT_SHARED | KXOO_READ_AHEAD, &queue), done);
+    std::atomic<std::size_t> converted = 0;
+    onSegmentAhead([&, hconn = application.hconn] {
+      EXPECT_EQ(convertText(hconn), done);
+      ++converted;
+    });
+    Listener consumer;
+    ASSERT_EQ(consumer.consume(application.hconn, queue), done);
+    ASSERT_EQ(control(application.hconn, KXOP_START), done);
+    for (std::size_t i = 0; i < messages; ++i) queueManager.put("Q", {"one"});
+    EXPECT_EQ(consumer.await(messages).size(), messages);
+    EXPECT_EQ(control(application.hconn, KXOP_STOP), done);
+    EXPECT_GE(converted, messages);
+    EXPECT_EQ(application.disconnect(), done);
+    exits.journal.delegate = {};
+  }
+}
+
+// They would wait for a verb or a reply that waits for them.
+TEST_F(BusyReceiveExits, AreRefusedTheControlOfConsumption) {
+  ASSERT_EQ(application.connect(KXCNO_HANDLE_SHARE_BLOCK), done);
+  KXHOBJ queue = KXHOBJ_NONE;
+  ASSERT_EQ(application.open("Q", KXOO_INPUT_SHARED | KXOO_READ_AHEAD, &queue), done);
+  std::atomic<int> refusals = 0;
+  Listener consumer;
+  onSegmentAhead([&, hconn = application.hconn] {
+    for (const std::int32_t operation : {KXOP_START, KXOP_STOP})
+      EXPECT_EQ(control(hconn, operation), failed(KXRC_CALL_IN_PROGRESS));
+    EXPECT_EQ(consumer.consume(hconn, queue).compCode, KXCC_FAILED);
+    ++refusals;
+  });
+  {
+    std::jthread producer([&] {
+      EXPECT_TRUE(eventually([&] { return queueManager.requests(Step::requestMessages) > 0; }));
+      queueManager.put("Q", {"for the get"});
+    });
+    std::string got(11, '\0');
+    EXPECT_EQ(application.get(queue, &got, KXGMO_NO_SYNCPOINT | KXGMO_WAIT, longWait), done);
+    EXPECT_EQ(got, "for the get");
+  }
+  EXPECT_GT(refusals.exchange(0), 0);
+
+  ASSERT_EQ(consumer.consume(application.hconn, queue), done);
+  ASSERT_EQ(control(application.hconn, KXOP_START), done);
+  queueManager.put("Q", {"for the consumer"});
+  EXPECT_EQ(consumer.await(1), Log{"for the consumer"});
+  EXPECT_GT(refusals, 0);
+  EXPECT_EQ(application.disconnect(), done);
 }
 
 // ---- The definition ----
