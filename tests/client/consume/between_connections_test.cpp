@@ -96,6 +96,7 @@ TEST_F(BetweenConnections, WaitForEachOtherForAWhileOnly) {
     };
     ASSERT_EQ(handlers[i].handleEvents(applications[i]->hconn), done);
     ASSERT_EQ(control(applications[i]->hconn, KXOP_START, KXCTLO_THREAD_AFFINITY), done);
+    ASSERT_EQ(control(applications[i]->hconn, KXOP_SUSPEND), done);  // which leaves it its dispatcher
   }
   queueManager_->breakConnections();
   EXPECT_TRUE(eventually([&] { return called == 2; }));

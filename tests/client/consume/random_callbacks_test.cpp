@@ -7,7 +7,6 @@
 #include <map>
 #include <random>
 
-#include "lib/client/connection/start_mutex.h"
 #include "tests/client/consume/callback_fixture.h"
 
 namespace {
