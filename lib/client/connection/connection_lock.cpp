@@ -88,11 +88,12 @@ bool isLost(const RKXC* connection) {
 Entry decideEntry(const Claim& claim) {
   const RKXC* connection = claim.connection;
   const bool disturbsNobody = claim.whileConsuming || isLost(connection);
-  if (claim.inCallback) return Entry::granted;
+  const DispatchSlot* callback = claim.work->Dispatch;  // not the one whose verb may have led to it
+  if (callback != nullptr && callback->Connection == connection) return Entry::granted;
   if (!disturbsNobody && isDelivering(*connection)) return Entry::refused;
   if (claim.heldAlready || claim.afterPause) return Entry::granted;
   if (!rpqIsHandoverUnderWay(connection)) return Entry::granted;
-  const bool isOfApplication = claim.work->Dispatch == nullptr && !isInChannelExit(claim.work);
+  const bool isOfApplication = callback == nullptr && !isInChannelExit(claim.work);
   if (isOfApplication) return Entry::afterHandover;
   return disturbsNobody ? Entry::granted : Entry::refused;
 }

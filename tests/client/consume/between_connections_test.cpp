@@ -4,7 +4,6 @@
 #include <atomic>
 #include <barrier>
 
-#include "lib/client/connection/start_mutex.h"
 #include "tests/client/consume/callback_fixture.h"
 
 namespace {
@@ -14,15 +13,6 @@ void backOut(const Call& call) {
   KXBACK(call.hconn, &answer.compCode, &answer.reason);
   EXPECT_EQ(answer, done);
 }
-
-// A minute is too long for a test.
-class ShortPatience {
- public:
-  ~ShortPatience() { kx::patienceOfCallbacks = usual_; }
-
- private:
-  const std::int32_t usual_ = kx::patienceOfCallbacks.exchange(20);
-};
 
 class BetweenConnections : public Callbacks {
  protected:
@@ -73,6 +63,30 @@ TEST_F(BetweenConnections, NeverCommitAMessageThatAConsumerIsAboutToBackOut) {
     EXPECT_EQ(queueManager_->depth("Q"), messages);
     end();
   }
+}
+
+// A stop that cannot wait for the other dispatcher makes the last calls inside the callback.
+TEST_F(BetweenConnections, NeverCommitTheMessageOfTheCallbackInsideWhichTheyRun) {
+  ASSERT_NO_FATAL_FAILURE(beginBoth(KXCNO_HANDLE_SHARE_BLOCK));
+  Listener consumer, stopped;
+  Answer ofCommit;
+  stopped.action = [&](const Call&) { ofCommit = commit(hconn()); };
+  consumer.action = [&](const Call& call) {
+    if (consumer.log().empty()) {
+      EXPECT_EQ(control(other_->hconn, KXOP_STOP), done);
+    }
+    backOut(call);
+  };
+  supply({"one"});
+  ASSERT_EQ(stopped.consume(other_->hconn, theirs_, KXGMO_SYNCPOINT, KXCBDO_STOP_CALL), done);
+  ASSERT_EQ(control(other_->hconn, KXOP_START), done);
+  ASSERT_EQ(consumer.consume(hconn(), open(0), KXGMO_SYNCPOINT), done);
+  ASSERT_EQ(control(hconn(), KXOP_START), done);
+  EXPECT_EQ(consumer.await(2).back(), "one");
+  EXPECT_EQ(stopped.log(), Log{"stop"});
+  EXPECT_EQ(ofCommit, failed(KXRC_CONSUMPTION_STARTED));
+  EXPECT_EQ(application_->disconnect(), done);
+  EXPECT_EQ(other_->disconnect(), done);
 }
 
 // Each thread has its own connection and waits for the end of its handler's call, which wants the other one.

@@ -6,6 +6,7 @@
 #include <thread>
 #include <vector>
 
+#include "lib/client/connection/start_mutex.h"
 #include "tests/client/readahead/streaming_fixture.h"
 
 using Log = std::vector<std::string>;
@@ -101,6 +102,15 @@ class Listener {
   mutable std::mutex mutex_;
   Log log_;
   std::set<std::thread::id> threads_;
+};
+
+// Callbacks wait for other connections as usual, but a minute is too long for a test.
+class ShortPatience {
+ public:
+  ~ShortPatience() { kx::patienceOfCallbacks = usual_; }
+
+ private:
+  const std::int32_t usual_ = kx::patienceOfCallbacks.exchange(20);
 };
 
 class Callbacks : public StreamingTest {

@@ -11,7 +11,6 @@
 #include <set>
 #include <vector>
 
-#include "lib/client/connection/start_mutex.h"
 #include "lib/client/consume/dispatcher.h"
 #include "lib/client/consume/invocation.h"
 #include "lib/client/readahead/queue_list.h"

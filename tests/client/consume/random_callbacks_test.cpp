@@ -67,7 +67,7 @@ class RandomCallbacks : public Callbacks {
     }
   }
 
-  Mover& any(int from = 0) { return *std::next(movers_.begin(), from + chance_.below(movers - from)); }
+  Mover& any() { return *std::next(movers_.begin(), chance_.below(movers)); }
 
   // On one thread. Refused while consumption runs.
   void registerAnew(Mover& mover) {
@@ -95,14 +95,16 @@ class RandomCallbacks : public Callbacks {
     if (chance_.below(8) == 0) control(call.hconn, chance_.below(2) == 0 ? KXOP_STOP : KXOP_SUSPEND);
   }
 
-  // Only those behind it: two callbacks that stop each other's connection would wait for ever.
   void interfere(int number) {
-    if (number + 1 == movers) return;
-    Application other = any(number + 1).application;
-    switch (chance_.below(3)) {
-      case 0: control(other.hconn, KXOP_STOP); break;
-      case 1: control(other.hconn, KXOP_SUSPEND); break;
-      default: other.put1("Q", "of another callback", KXPMO_SYNCPOINT); other.commit();
+    Mover& mover = any();
+    if (mover.number == number) return;
+    if (chance_.below(2) == 0) {
+      Application other = mover.application;
+      other.put1("Q", "of another callback", KXPMO_SYNCPOINT);
+      other.commit();
+    } else if (mover.number >
+               number) {  // two callbacks that stop each other's connection would wait for ever
+      control(mover.application.hconn, chance_.below(2) == 0 ? KXOP_STOP : KXOP_SUSPEND);
     }
   }
 
@@ -122,6 +124,7 @@ class RandomCallbacks : public Callbacks {
   const unsigned seed_ =
       static_cast<unsigned>(setting("KX_TEST_SEED", static_cast<int>(std::random_device()() >> 1)));
   Chance chance_{seed_};
+  const ShortPatience patience_;
   std::list<Mover> movers_;
   std::atomic<int> moves_ = 0;
 };
