@@ -82,20 +82,27 @@ bool isLost(const RKXC* connection) {
   return (connection->Flags & connBroken) != 0 && (connection->ReconnectStatus & reconnectPossible) == 0;
 }
 
+// Every verb asks, so it costs no lock while there is none.
+bool isHandoverUnderWay(const RKXC* connection) {
+  const ConsumptionState& consumption = connection->Consumption;
+  const bool mayBe = (consumption.Marks & consumeRequests) != 0 || consumption.VerbsAway != 0;
+  return mayBe && rpqIsHandoverUnderWay(connection);
+}
+
 // Who may enter while consumption runs, and while the last calls of a stop or suspension are made: the table
 // in README.md, row by row. Whoever halts consumption asks for those calls before the state changes, so the
 // state is read first.
 Entry decideEntry(const Claim& claim) {
   const RKXC* connection = claim.connection;
-  const bool disturbsNobody = claim.whileConsuming || isLost(connection);
+  const auto disturbsNobody = [&] { return claim.whileConsuming || isLost(connection); };
   const DispatchSlot* callback = claim.work->Dispatch;  // not the one whose verb may have led to it
   if (callback != nullptr && callback->Connection == connection) return Entry::granted;
-  if (!disturbsNobody && isDelivering(*connection)) return Entry::refused;
+  if (isDelivering(*connection) && !disturbsNobody()) return Entry::refused;
   if (claim.heldAlready || claim.afterPause) return Entry::granted;
-  if (!rpqIsHandoverUnderWay(connection)) return Entry::granted;
+  if (!isHandoverUnderWay(connection)) return Entry::granted;
   const bool isOfApplication = callback == nullptr && !isInChannelExit(claim.work);
   if (isOfApplication) return Entry::afterHandover;
-  return disturbsNobody ? Entry::granted : Entry::refused;
+  return disturbsNobody() ? Entry::granted : Entry::refused;
 }
 
 constexpr std::int32_t tryAgain = -1;
@@ -202,7 +209,7 @@ std::int32_t contend(const Claim& claim, MutexesTaken& mutexes) {
   const Work* owner = connection->Owner;
   // In each of these cases the other thread is about to find that it has to give the hold back, or that the
   // connection is lost.
-  const bool goesFirst = claim.inCallback && (isDelivering(*connection) || rpqIsHandoverUnderWay(connection));
+  const bool goesFirst = claim.inCallback && (isDelivering(*connection) || isHandoverUnderWay(connection));
   if (owner == nullptr || claim.afterPause || goesFirst) return tryAgain;
   if (claim.inCallback) return KXRC_CALL_IN_PROGRESS;
   if (owner != connection->Consumption.LastDispatcher) return heldByAnotherThread(connection);

@@ -387,7 +387,6 @@ bool VerbAway::await(std::uint32_t request) const {
 }
 
 bool rpqIsHandoverUnderWay(const RKXC* connection) {
-  if (!hasRequests(connection) && connection->Consumption.VerbsAway == 0) return false;
   const ShortLock lock(asyncMutex());
   return isHandoverUnderWay(connection);
 }
