@@ -60,16 +60,4 @@ TEST_F(CarelessArguments, AreTracedWithinTheirBounds) {
   EXPECT_EQ(answer.compCode, KXCC_FAILED);
 }
 
-TEST_F(CarelessArguments, ForTheHandleBeginNoConnect) {
-  Answer answer;
-  KXCNO options = KXCNO_DEFAULT;
-  options.Version = 2;
-  options.ClientConnPtr = &application_.definition;
-  KXCONNX("", &options, nullptr, &answer.compCode, &answer.reason);
-  EXPECT_EQ(answer, failed(KXRC_CONNECTION_HANDLE_INVALID));
-  KXCONN("", nullptr, &answer.compCode, &answer.reason);
-  EXPECT_EQ(answer, failed(KXRC_CONNECTION_HANDLE_INVALID));
-  EXPECT_EQ(queueManager_.counters().connections, 1);
-}
-
 }  // namespace

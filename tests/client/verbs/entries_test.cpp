@@ -39,10 +39,17 @@ TEST_F(Entries, RecordAConnectionHandleThatIsNotOfThisInstallation) {
   EXPECT_EQ(other.disconnect(), done);
 }
 
-TEST_F(Entries, OfConnectNeedNoPlaceForTheHandle) {
+TEST_F(Entries, OfConnectNeedAPlaceForTheHandle) {
   Answer answer;
+  KXCNO options = KXCNO_DEFAULT;
+  options.Version = 2;
+  options.Options = KXCNO_HANDLE_SHARE_BLOCK;
+  options.ClientConnPtr = &application_.definition;
+  KXCONNX("", &options, nullptr, &answer.compCode, &answer.reason);
+  EXPECT_EQ(answer, failed(KXRC_CONNECTION_HANDLE_INVALID));
   KXCONN("", nullptr, &answer.compCode, &answer.reason);
-  EXPECT_EQ(answer, warned(KXRC_ALREADY_CONNECTED));
+  EXPECT_EQ(answer, failed(KXRC_CONNECTION_HANDLE_INVALID));
+  EXPECT_EQ(queueManager_.counters().connections, 1);
 }
 
 TEST_F(Entries, OfConnectTellWhichKindOfQueueManagerAnswers) {
