@@ -10,8 +10,7 @@ constexpr int functionConnectWithOptions = 51;
 
 // The top byte of a handle tells which installation made it.
 void checkHandle(int function, const KXHCONN* connection, const std::int32_t* compCode) {
-  if (*compCode == KXCC_FAILED || connection == nullptr || *connection >> 24 == xihProcess.installationId)
-    return;
+  if (*compCode == KXCC_FAILED || *connection >> 24 == xihProcess.installationId) return;
   xcsFFSTSFn({"interface_entries", __LINE__}, componentEntry, function, 10, KXRC_CONNECTION_HANDLE_INVALID,
              {.number = {*connection}});
 }
