@@ -188,7 +188,7 @@ std::int32_t patienceOf(const Claim& claim) {
   return claim.afterPause ? waitWithoutLimit : rccPatience(claim.work);
 }
 
-// Who controls or ends another connection waits for the end of its turn, however long that takes.
+// Who controls or ends a connection waits for the end of its turn, however long the callbacks take.
 std::int32_t patienceBetweenTurns(const Claim& claim) {
   return isInChannelExit(claim.work) ? patienceOf(claim) : waitWithoutLimit;
 }

@@ -95,6 +95,7 @@ class RandomCallbacks : public Callbacks {
     if (chance_.below(8) == 0) control(call.hconn, chance_.below(2) == 0 ? KXOP_STOP : KXOP_SUSPEND);
   }
 
+  // Two callbacks that stop each other's connection would wait for ever.
   void interfere(int number) {
     Mover& mover = any();
     if (mover.number == number) return;
@@ -102,8 +103,7 @@ class RandomCallbacks : public Callbacks {
       Application other = mover.application;
       other.put1("Q", "of another callback", KXPMO_SYNCPOINT);
       other.commit();
-    } else if (mover.number >
-               number) {  // two callbacks that stop each other's connection would wait for ever
+    } else if (mover.number > number) {
       control(mover.application.hconn, chance_.below(2) == 0 ? KXOP_STOP : KXOP_SUSPEND);
     }
   }
