@@ -141,8 +141,10 @@ TEST_F(RandomCallbacks, CommitEachMessageOnceOrLeaveItOnItsQueue) {
       queueManager_->start();
     }
   }
-  for (Mover& mover : movers_)
-    while (mover.application.disconnect() == failed(KXRC_CALL_IN_PROGRESS)) std::this_thread::yield();
+  for (const Mover& mover : movers_) {
+    Application application = mover.application;  // callbacks of the others still look at this one
+    while (application.disconnect() == failed(KXRC_CALL_IN_PROGRESS)) std::this_thread::yield();
+  }
 
   std::map<std::string, int> places;
   for (const char* queue : {"IN", "OUT"})
