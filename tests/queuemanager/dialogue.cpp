@@ -214,10 +214,12 @@ void sendWhatMayGo(Dialogue& dialogue) {
 }
 
 // None when the socket closes instead.
-std::optional<Fault> beginStep(Conversation& conversation, std::uint8_t step,
+std::optional<Fault> beginStep(Conversation& conversation, std::uint8_t step, std::uint32_t request,
                                std::span<const std::uint8_t> segment) {
   expect(conversation.connected && conversation.socket.isShared() && conversation.agreed.level >= 9,
          "a flow for messages that are sent ahead comes where there are none");
+  expect(request == NoRequest || (headerOf(segment).flags & FlagAnswerWanted),
+         "a flow that wants no answer comes with the identifier of a request");
   conversation.core.journal.request(step, segment);
   Fault fault = conversation.core.faults.take(step);
   if (fault.close != Close::beforeProcessing) return fault;
@@ -229,26 +231,52 @@ Bytes answerIfWanted(const Conversation& conversation, std::span<const std::uint
   return headerOf(segment).flags & FlagAnswerWanted ? statusSegment(conversation.ccsid, {}) : Bytes();
 }
 
+// Empty when nothing goes out now.
+Bytes withItsFaults(Dialogue& dialogue, std::uint32_t request, Bytes reply, const Fault& fault) {
+  Conversation& conversation = dialogue.conversation;
+  if (fault.close == Close::afterProcessing) conversation.socket.shutDown();
+  if (fault.close == Close::afterProcessing || fault.noReply) return {};
+  if (fault.result && reply.size() >= FirstPart) setResult(reply, *fault.result);
+  reply = substitute(conversation, std::move(reply), fault);
+  if (reply.empty()) return {};
+  reply = asItTravels(dialogue, request, std::move(reply));
+  if (fault.edit) fault.edit(reply);
+  if (fault.shortenTo) shorten(reply, *fault.shortenTo);
+  for (int i = 0; i < fault.heartbeats; ++i) sendHeartbeat(dialogue.heartbeats, conversation);
+  if (!fault.keyReset) return reply;
+  dialogue.replyAfterKeyReset = std::move(reply);
+  send(conversation,
+       withItsHeader(dialogue, request, singleSegment(SegmentRenegotiate, 0, conversation.ccsid)), {});
+  return {};
+}
+
+// Also when it comes late, the answer to a check stays behind the messages that were sent before it.
+void deliverInOrder(Dialogue& dialogue, std::uint32_t request, Bytes answer, const Fault& fault) {
+  answer = withItsFaults(dialogue, request, std::move(answer), fault);
+  if (!answer.empty()) sendInOrder(dialogue, std::move(answer), fault.breakOffAfter, fault.delay);
+}
+
 void takeRequestForMessages(Dialogue& dialogue, std::uint32_t request,
                             std::span<const std::uint8_t> segment) {
   Conversation& conversation = dialogue.conversation;
-  std::optional<Fault> fault = beginStep(conversation, SegmentRequestMessages, segment);
+  std::optional<Fault> fault = beginStep(conversation, SegmentRequestMessages, request, segment);
   if (!fault) return;
   takeRequestForMessages(conversation, segment);
   sendWhatMayGo(dialogue);
   Bytes answer = answerIfWanted(conversation, segment);
   if (!answer.empty()) endCheck(conversation, readRequestForMessages(segment));
-  deliver(dialogue, request, std::move(answer), *fault);
+  deliverInOrder(dialogue, request, std::move(answer), *fault);
 }
 
 void takeControlFlow(Dialogue& dialogue, std::uint32_t request, std::span<const std::uint8_t> segment) {
   constexpr int FirstControlStep = 0x60;
   Conversation& conversation = dialogue.conversation;
   ControlFlow flow = readControlFlow(segment);
-  auto fault = beginStep(conversation, static_cast<std::uint8_t>(FirstControlStep + flow.type), segment);
+  auto fault =
+      beginStep(conversation, static_cast<std::uint8_t>(FirstControlStep + flow.type), request, segment);
   if (!fault) return;
   takeControlFlow(conversation, flow);
-  deliver(dialogue, request, answerIfWanted(conversation, segment), *fault);
+  deliverInOrder(dialogue, request, answerIfWanted(conversation, segment), *fault);
 }
 
 void takePlainSegment(Dialogue& dialogue, std::uint32_t request, const SegmentHeader& header,
@@ -276,22 +304,8 @@ void takePlainSegment(Dialogue& dialogue, std::uint32_t request, const SegmentHe
 }  // namespace
 
 void deliver(Dialogue& dialogue, std::uint32_t request, Bytes reply, const Fault& fault) {
-  Conversation& conversation = dialogue.conversation;
-  if (fault.close == Close::afterProcessing) return conversation.socket.shutDown();
-  if (fault.noReply) return;
-  if (fault.result && reply.size() >= FirstPart) setResult(reply, *fault.result);
-  reply = substitute(conversation, std::move(reply), fault);
+  reply = withItsFaults(dialogue, request, std::move(reply), fault);
   if (reply.empty()) return;
-  reply = asItTravels(dialogue, request, std::move(reply));
-  if (fault.edit) fault.edit(reply);
-  if (fault.shortenTo) shorten(reply, *fault.shortenTo);
-  for (int i = 0; i < fault.heartbeats; ++i) sendHeartbeat(dialogue.heartbeats, conversation);
-  if (fault.keyReset) {
-    dialogue.replyAfterKeyReset = std::move(reply);
-    return send(conversation,
-                withItsHeader(dialogue, request, singleSegment(SegmentRenegotiate, 0, conversation.ccsid)),
-                {});
-  }
   if (fault.delay.count() > 0) {
     dialogue.lateReplies[request] = {std::move(reply), Clock::now() + fault.delay, fault.breakOffAfter};
     return;

@@ -116,13 +116,9 @@ std::optional<Notification> newsFor(const Conversation& conversation, Stream& st
   return {};
 }
 
-std::int64_t limitOf(const Stream& stream) {
-  return std::max(stream.requestedBytes, 1);
-}
-
 std::uint64_t findNext(const Conversation& conversation, const Handle& handle) {
   const Stream& stream = *handle.stream;
-  bool hasRoom = stream.allowsOne || stream.onItsWay < limitOf(stream);
+  bool hasRoom = stream.requestedBytes > 0 && (stream.allowsOne || stream.onItsWay < stream.requestedBytes);
   if (!stream.isAsked || !hasRoom || rests(conversation, stream) || stream.queue->getsInhibited) {
     return NoMessage;
   }
@@ -150,7 +146,7 @@ MessageAhead describe(const Stream& stream, std::uint64_t number) {
 void countAsSent(Conversation& conversation, Stream& stream, MessageAhead& ahead) {
   stream.onItsWay +=
       static_cast<std::int64_t>(messageDescriptorLength(stream.descriptorVersion) + ahead.length);
-  ahead.isLast = stream.onItsWay >= limitOf(stream) || ahead.reason == ReasonTruncatedNotAccepted;
+  ahead.isLast = stream.onItsWay >= stream.requestedBytes || ahead.reason == ReasonTruncatedNotAccepted;
   ahead.index = ++stream.lastIndex;
   ahead.globalIndex = ++conversation.consumption.lastIndex;
   stream.isAsked = !ahead.isLast;

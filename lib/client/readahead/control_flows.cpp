@@ -41,11 +41,10 @@ class CurrentConnectionScope {
 };
 
 std::int32_t sendAlone(const VerbCall& call, char* segment, std::uint32_t length) {
-  const SegmentType type = call.verb.Type;  // nobody waits for the reply to either
-  const std::uint32_t requestId = type == segmentRequestMessages || type == segmentMulticastStatus ? 1 : 0;
+  constexpr std::uint32_t noReplyAwaited = 1;  // in place of a request's own identifier
   std::uint32_t transferState = 0;  // the session's own is that of the thread that holds its connection
   const auto code =
-      cccSend(call.work, call.session->Conversation, length, segment, requestId, &transferState);
+      cccSend(call.work, call.session->Conversation, length, segment, noReplyAwaited, &transferState);
   if (code == 0) countSegment(call.session->StatusEntry->Sent, length);
   return recordCommsError(call.work, code);
 }
