@@ -14,6 +14,7 @@
 #include "lib/client/reconnect/reconnect.h"
 #include "lib/client/records/connection_record.h"
 #include "lib/client/records/object_handle_record.h"
+#include "lib/client/records/session_record.h"
 #include "platform/channel/channel_environment.h"
 #include "platform/common/host_services.h"
 #include "platform/utilities/structure_lengths.h"
@@ -39,6 +40,7 @@ struct Get {
   bool isTimeUp = false;
   bool isChecked = false;
   bool isCancelled = false;
+  std::uint32_t indexAtCheck = 0;
   std::int32_t reasonBeforeCheck = KXRC_NONE;
 
   bool hasOption(std::int32_t option) const { return (gmo->Options & option) != 0; }
@@ -213,6 +215,12 @@ bool needsRequest(const Get& get) {
                               queueTransactionPaused | queueGetInhibited);
 }
 
+// While another message was on its way, the queue manager could not send one under syncpoint.
+bool isCheckOutdated(const Get& get) {
+  return hasStatus(*get.queue, queueTransactionPaused) &&
+         get.indexAtCheck != get.work->pSess->GlobalMsgIndex;
+}
+
 // Why a get that has found no message will find none, or 0.
 std::int32_t reasonToGiveUp(Get& get) {
   ProxyQueue* queue = get.queue;
@@ -225,7 +233,7 @@ std::int32_t reasonToGiveUp(Get& get) {
   // A get without a wait learns by its check whether that is still so.
   if (hasStatus(*queue, queueGetInhibited) && (get.waitInterval != 0 || get.isChecked))
     return KXRC_GET_INHIBITED;
-  return get.isChecked ? KXRC_NO_MSG_AVAILABLE : KXRC_NONE;
+  return get.isChecked && !isCheckOutdated(get) ? KXRC_NO_MSG_AVAILABLE : KXRC_NONE;
 }
 
 // It would take a message from the queue manager that nobody has agreed to have read ahead. A check ends it.
@@ -293,6 +301,7 @@ std::int32_t bringMessage(Get& get, ShortLock& lock) {
   if (why == KXRC_NONE && !get.isTimeUp) return awaitArrival(get, lock);
   get.reasonBeforeCheck = why;
   get.isTimeUp = get.isChecked = true;
+  if (get.work->pSess != nullptr) get.indexAtCheck = get.work->pSess->GlobalMsgIndex;
   return ask(get, lock, RequestKind::check);
 }
 
