@@ -63,10 +63,13 @@ std::uint32_t flagsOf(const Request& request, const ProxyQueue& queue) {
   return flags;
 }
 
-void settleAmount(ProxyQueue* queue) {
+// Who waits for a message asks for one, also while those that were passed over fill the buffer. A refill then
+// asks for less than nothing, and whoever comes next must ask again.
+void settleAmount(ProxyQueue* queue, RequestKind kind) {
   const bool streams = hasStatus(*queue, queueStreaming);
   queue->RequestedBytes = streams ? queue->HighwaterMark - queue->CurrentBytes : 1;
-  setStatus(queue, queueRequestNeeded, !streams);
+  if (kind != RequestKind::refill) queue->RequestedBytes = std::max<std::int64_t>(queue->RequestedBytes, 1);
+  setStatus(queue, queueRequestNeeded, !streams || queue->RequestedBytes <= 0);
   if (!streams) return;
   const bool isBacklogged = queue->HighwaterMark != 0 && queue->BackLog * 10 / queue->HighwaterMark > 8;
   queue->QueueStatus = (queue->QueueStatus & ~streamBacklogged) | (isBacklogged ? streamBacklogged : 0);
@@ -129,7 +132,7 @@ std::int32_t send(Work* work, ProxyQueue* queue, const Request& request) {
   SegmentWriter body(bytes, sizeof bytes);
   {
     const ShortLock lock(queue->Mutex);
-    settleAmount(queue);
+    settleAmount(queue, request.kind);
     writeRequest(work, body, *queue, request);
     beginAnew(queue);
     if (request.isForGet())  // the reply to a check ends the leave

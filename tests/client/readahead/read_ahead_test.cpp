@@ -37,12 +37,19 @@ class ReadAhead : public StreamingTest {
   }
   using StreamingTest::get;
 
-  std::string nextWithCorrelId(KXHOBJ hobj, char id) {
+  std::string nextWithCorrelId(KXHOBJ hobj, char id, std::int32_t options = KXGMO_NO_SYNCPOINT) {
     KXMD md = KXMD_DEFAULT;
     md.CorrelId[0] = id;
-    KXGMO gmo = getOptions(KXGMO_NO_SYNCPOINT);
+    KXGMO gmo = getOptions(options);
     const Answer answer = get(hobj, &md, &gmo);
     return answer == done ? got_ : std::to_string(answer.reason);
+  }
+
+  void putWithCorrelId(char id, const char* data, std::int32_t persistence = KXPER_NOT_PERSISTENT) {
+    standin::Message message{data};
+    message.descriptor.correlationId[0] = static_cast<std::uint8_t>(id);
+    message.descriptor.persistence = persistence;
+    queueManager_->put("Q", message);
   }
 
   // Does something once a get has asked for messages.
@@ -122,11 +129,7 @@ TEST_F(ReadAhead, AsksSeldomAndHoldsNoMoreThanItsBuffer) {
 TEST_F(ReadAhead, KeepsWhatAChangedSelectionPassesOver) {
   for (const int level : {13, 12}) {
     begin({.level = level});
-    for (const char* data : {"a1", "b1", "a2", "b2", "a3"}) {
-      standin::Message message{data};
-      message.descriptor.correlationId[0] = data[0];
-      queueManager_->put("Q", message);
-    }
+    for (const char* data : {"a1", "b1", "a2", "b2", "a3"}) putWithCorrelId(data[0], data);
     const KXHOBJ hobj = open(level == 13 ? KXOO_READ_AHEAD : 0);
     EXPECT_EQ(next(hobj), "a1");
     EXPECT_EQ(nextWithCorrelId(hobj, 'a'), "a2");
@@ -135,6 +138,18 @@ TEST_F(ReadAhead, KeepsWhatAChangedSelectionPassesOver) {
     EXPECT_EQ(nextWithCorrelId(hobj, 'a'), "2033");
     EXPECT_EQ(nextWithCorrelId(hobj, 'b'), "b2");
   }
+}
+
+TEST_F(ReadAhead, BringsASelectedMessageThoughThoseItPassesOverFillTheBuffer) {
+  constexpr std::size_t moreThanTheBuffer = 120'000;
+  begin();
+  supply({"first"});
+  queueManager_->put("Q", {patternOf(moreThanTheBuffer)});
+  const KXHOBJ hobj = open();
+  EXPECT_EQ(get(hobj, KXGMO_NO_SYNCPOINT, moreThanTheBuffer), done);
+  awaitDepth(hobj, 1);
+  for (const char* data : {"x1", "x2"}) putWithCorrelId('x', data);
+  for (const char* expected : {"x1", "x2", "2033"}) EXPECT_EQ(nextWithCorrelId(hobj, 'x'), expected);
 }
 
 TEST_F(ReadAhead, PurgesOnlyWhatHasBeenPassedOverForLong) {
@@ -146,9 +161,7 @@ TEST_F(ReadAhead, PurgesOnlyWhatHasBeenPassedOverForLong) {
   EXPECT_EQ(nextWithCorrelId(hobj, 'x'), "2033");
   const std::time_t passed = std::time(nullptr);
   ASSERT_TRUE(eventually([&] { return std::time(nullptr) > passed; }));
-  standin::Message message{"wanted"};
-  message.descriptor.correlationId[0] = 'x';
-  queueManager_->put("Q", message);
+  putWithCorrelId('x', "wanted");
   EXPECT_EQ(nextWithCorrelId(hobj, 'x'), "wanted");
   EXPECT_EQ(next(hobj), "2033");
 }
@@ -409,6 +422,18 @@ TEST_F(ReadAhead, TakesPersistentMessagesUnderSyncpointOneAtATime) {
   }
   ASSERT_FALSE(queueManager_->messages("Q").empty());
   EXPECT_EQ(queueManager_->messages("Q")[0].data, "18");
+}
+
+// The queue manager gives no leave while another message is on its way.
+TEST_F(ReadAhead, FindsAPersistentReplyBehindAMessageThatIsStillUnderWay) {
+  begin();
+  supply({"first"});
+  const KXHOBJ hobj = open();
+  EXPECT_EQ(next(hobj, KXGMO_SYNCPOINT_IF_PERSISTENT), "first");
+  queueManager_->failNext(Step::messageAhead, {.delay = 100ms});
+  supply({"another"});
+  putWithCorrelId('x', "reply", KXPER_PERSISTENT);
+  EXPECT_EQ(nextWithCorrelId(hobj, 'x', KXGMO_SYNCPOINT_IF_PERSISTENT), "reply");
 }
 
 // Each segment is masked with its number, so that any two that change places are garbage.
