@@ -143,19 +143,22 @@ void makeNoMessageCalls(Turn* turn) {
 
 // ---- Before a suspension or a stop ----
 
+// Whether the application has agreed that a close, or a lost connection, may cost messages that have come.
+bool mayLoseMessages(const ProxyQueue& queue) {
+  return queue.Multicast || hasStatus(queue, queueStreaming);
+}
+
 bool mustNotWait(const ProxyQueue& queue, bool stopping) {
   const std::int32_t options = queue.ConsumerGmo.Options;
-  if (hasStatus(queue, queueTransactionalGet) || (options & KXGMO_SYNCPOINT) != 0) return true;
-  if (stopping && (queue.OpenOptions & KXOO_NO_READ_AHEAD) != 0) return true;
+  if (!mayLoseMessages(queue) || hasStatus(queue, queueTransactionalGet)) return true;
   return ((options & KXGMO_NO_SYNCPOINT) == 0 || stopping) &&
          ((options & KXGMO_SYNCPOINT_IF_PERSISTENT) == 0 ||
           queue.pQueueTop->MsgDescriptor.Persistence == KXPER_PERSISTENT);
 }
 
 // One call is not enough while a commit or a close could lose a message that nobody has agreed to lose.
-bool hasMoreThatMustNotWait(const ProxyQueue& queue, bool stopping) {
-  return holdsMessageUnderSyncpoint(queue.pQueueTop) ||
-         (stopping && !queue.Multicast && !hasStatus(queue, queueStreaming));
+bool hasMoreThatMustNotWait(const ProxyQueue& queue) {
+  return holdsMessageUnderSyncpoint(queue.pQueueTop) || !mayLoseMessages(queue);
 }
 
 }  // namespace
@@ -180,7 +183,7 @@ void rpqDeliverBeforeStop(Turn* turn, bool stopping) {
     do {
       callsBefore = turn->Calls;
       rpqDeliverNextMessage(turn, queue.get(), lock);
-    } while (turn->Calls != callsBefore && hasMessage() && hasMoreThatMustNotWait(*queue, stopping));
+    } while (turn->Calls != callsBefore && hasMessage() && hasMoreThatMustNotWait(*queue));
   }
 }
 

@@ -351,6 +351,24 @@ TEST_F(Callbacks, HearThatNoMessageComes) {
   EXPECT_GE(queueManager_->requests(Step::checkFlow), 3);
 }
 
+// This is how one consumer is taken out.
+TEST_F(Callbacks, LoseNoMessageWhenTheirHandleIsClosedDuringASuspension) {
+  constexpr std::size_t rounds = 400, messagesEach = 20;
+  begin();
+  for (std::size_t round = 0; round < rounds; ++round) {
+    for (std::size_t i = 0; i < messagesEach; ++i) supply({"one"});
+    KXHOBJ hobj = open(0);
+    ASSERT_EQ(first_.consume(hconn(), hobj), done);
+    const std::size_t before = first_.log().size();
+    ASSERT_EQ(control(hconn(), KXOP_START), done);
+    first_.await(before + 1);
+    ASSERT_EQ(control(hconn(), KXOP_SUSPEND), done);
+    ASSERT_EQ(application_->close(&hobj), done);
+    ASSERT_EQ(control(hconn(), KXOP_STOP), done);
+  }
+  EXPECT_EQ(first_.log().size() + queueManager_->messages("Q").size(), rounds * messagesEach);
+}
+
 TEST_F(Callbacks, DrainAQuiescedHandle) {
   begin();
   KXHOBJ hobj = open();
