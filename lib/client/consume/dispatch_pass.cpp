@@ -10,15 +10,20 @@
 #include "lib/client/readahead/get_checks.h"
 #include "lib/client/readahead/queue_list.h"
 #include "lib/client/readahead/requests.h"
+#include "lib/client/records/session_record.h"
+#include "platform/channel/thread_work_area.h"
 #include "platform/common/host_services.h"
 
 namespace kx {
 namespace {
 
+enum class NoMessageCalls { none, ofMulticast, all };
+
 struct Pass {
   Turn* turn;
-  bool makesNoMessageCalls = false;
-  bool hasNoMessageCallDue = false;
+  NoMessageCalls makes = NoMessageCalls::none;
+  bool hadLeave = false;  // the queue manager could have sent a message under syncpoint during the check
+  NoMessageCalls due = NoMessageCalls::none;
   std::int64_t time = 0;
 
   std::int64_t now() { return time != 0 ? time : time = xcsQueryTime(); }
@@ -50,6 +55,16 @@ void checkConsumer(const Turn& turn, ProxyQueue* queue, ShortLock& lock) {
   lock.lock();
 }
 
+// When to check again, or 0 once it is certain that the queue manager has no message for this consumer.
+std::int64_t timeOfNextCheck(Pass& pass, const ProxyQueue& queue) {
+  constexpr std::int64_t timeForAMessage = 50;
+  if (queue.Multicast) return 0;
+  // A check speaks only for what was asked for before it,
+  if (pass.makes != NoMessageCalls::all || queue.AskedSinceCheck) return pass.now();
+  // and not for a message under syncpoint that another one has held back.
+  return hasStatus(queue, queueTransactionPaused) && !pass.hadLeave ? pass.now() + timeForAMessage : 0;
+}
+
 void serveWithoutMessage(Pass& pass, ProxyQueue* queue, ShortLock& lock) {
   bool isDue = hasStatus(*queue, queueNoMessageDue);
   if (waitIntervalOf(*queue) > 0) {
@@ -60,8 +75,9 @@ void serveWithoutMessage(Pass& pass, ProxyQueue* queue, ShortLock& lock) {
       pass.noteDeadline(queue->NoMsgTime);
   }
   if (!isDue) return;
-  pass.hasNoMessageCallDue = true;
-  if (!pass.makesNoMessageCalls) return;
+  pass.due = std::max(pass.due, queue->Multicast ? NoMessageCalls::ofMulticast : NoMessageCalls::all);
+  if (pass.makes == NoMessageCalls::none) return;
+  if (const std::int64_t next = timeOfNextCheck(pass, *queue)) return pass.noteDeadline(next);
 
   queue->Status &= ~queueNoMessageDue;
   restartWait(pass, queue);
@@ -88,7 +104,7 @@ void serve(Pass& pass, ProxyQueue* queue) {
     restartWait(pass, queue);
   else if (queue->pQueueTop == nullptr)
     serveWithoutMessage(pass, queue, lock);
-  if (!isQuiesced || turn->Calls != callsBefore || pass.hasNoMessageCallDue) ++turn->ActiveConsumers;
+  if (!isQuiesced || turn->Calls != callsBefore || pass.due != NoMessageCalls::none) ++turn->ActiveConsumers;
 }
 
 void sweepIfDue(Turn* turn) {
@@ -99,19 +115,19 @@ void sweepIfDue(Turn* turn) {
   turn->Reason = KXRC_NO_ACTIVE_CONSUMER;
 }
 
-// Whether a no-message call is due.
-bool walk(Pass pass) {
+// Which no-message calls are due.
+NoMessageCalls walk(Pass pass) {
   Turn* turn = pass.turn;
   turn->Deadline = 0;
   sweepIfDue(turn);
   const ConsumerChain consumers = consumersOf(turn->Connection);
   for (const auto& queue : *consumers) {
-    if (!goesOn(*turn)) return false;
+    if (!goesOn(*turn)) return NoMessageCalls::none;
     if (turn->IsMulticastOnly && !queue->Multicast) continue;
     serve(pass, queue.get());
     sweepIfDue(turn);
   }
-  return pass.hasNoMessageCallDue && goesOn(*turn);
+  return goesOn(*turn) ? pass.due : NoMessageCalls::none;
 }
 
 // Meanwhile nobody tells the queue manager that the consumers are idle.
@@ -128,17 +144,33 @@ class NoMessageCheck {
   std::atomic<std::uint32_t>& marks_;
 };
 
-// A message under syncpoint that is on its way must come first: the no-message call may commit.
-void makeNoMessageCalls(Turn* turn) {
-  RKXC* connection = turn->Connection;
-  const NoMessageCheck check(connection);
-  std::atomic<std::uint32_t>& marks = connection->Consumption.Marks;
-  if ((marks & consumeTransactionalRequest) != 0 && !turn->IsMulticastOnly) {
-    marks |= consumeCheckOutstanding | consumePendingFlowDue;
-    if (rpqSendControlFlow(turn->work, connection, wholeConnection, ControlFlow::check, 0, true) != 0) return;
-    if (!walk({turn})) return;
+// Afterwards every message is here that the queue manager had for the requests before. False when the
+// connection breaks. Tells whether one could have come under syncpoint until the end.
+bool checkForMessages(const Turn& turn, bool* hadLeave) {
+  RKXC* connection = turn.Connection;
+  ConsumptionState& consumption = connection->Consumption;
+  if (!canSendFlows(turn.work, connection)) return false;
+  const ConsumerChain consumers = consumersOf(connection);
+  for (const auto& queue : *consumers) {
+    const ShortLock lock(queue->Mutex);
+    queue->AskedSinceCheck = false;
   }
-  walk({.turn = turn, .makesNoMessageCalls = true});
+  const std::int64_t idleIndex = consumption.IdleIndex;
+  consumption.Marks |= consumeCheckOutstanding | consumePendingFlowDue;
+  if (rpqSendControlFlow(turn.work, connection, wholeConnection, ControlFlow::check, 0, true) != 0)
+    return false;
+  *hadLeave = idleIndex == turn.work->pSess->GlobalMsgIndex;
+  return true;
+}
+
+// What is on its way must come first: at a no-message call an application may stop, or commit.
+void makeNoMessageCalls(Turn* turn, NoMessageCalls due) {
+  const NoMessageCheck check(turn->Connection);
+  Pass calls{.turn = turn, .makes = due};
+  if (due == NoMessageCalls::all &&
+      (!checkForMessages(*turn, &calls.hadLeave) || walk({turn}) == NoMessageCalls::none))
+    return;
+  walk(calls);
 }
 
 // ---- Before a suspension or a stop ----
@@ -164,8 +196,9 @@ bool hasMoreThatMustNotWait(const ProxyQueue& queue) {
 }  // namespace
 
 void rpqDispatchPass(Turn* turn) {
-  if (!goesOn(*turn) || !walk({turn})) return;
-  makeNoMessageCalls(turn);
+  const NoMessageCalls due = goesOn(*turn) ? walk({turn}) : NoMessageCalls::none;
+  if (due == NoMessageCalls::none) return;
+  makeNoMessageCalls(turn, due);
   // A state that went out during the check has called the connection suspended.
   if ((turn->Connection->Consumption.Marks.fetch_and(~consumeStateDue) & consumeStateDue) != 0)
     rpqSendConnectionState(turn->work, turn->Connection, false);

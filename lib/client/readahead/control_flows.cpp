@@ -177,7 +177,7 @@ bool rpqTxnConsumerIdle(RKXC* connection) {
     }
     isAwaited |= hasStatus(*queue, queueTransactionalGet) && !queue->Multicast;
   }
-  if (!isAwaited) consumption.Marks &= ~(consumePendingFlowDue | consumeTransactionalRequest);
+  if (!isAwaited) consumption.Marks &= ~consumePendingFlowDue;
   return isAwaited;
 }
 
@@ -191,7 +191,6 @@ bool obtainUnitOfWork(RKXC* connection) {
 
 void noteConsumersReportedIdle(RKXC* connection, std::uint32_t index) {
   connection->Consumption.IdleIndex = index;
-  connection->Consumption.Marks |= consumeTransactionalRequest;
   connection->Consumption.Marks &= ~consumePendingFlowDue;
 }
 

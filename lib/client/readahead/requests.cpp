@@ -135,6 +135,7 @@ std::int32_t send(Work* work, ProxyQueue* queue, const Request& request) {
     settleAmount(queue, request.kind);
     writeRequest(work, body, *queue, request);
     beginAnew(queue);
+    queue->AskedSinceCheck = true;
     if (request.isForGet())  // the reply to a check ends the leave
       queue->GetHasLeave = request.kind == RequestKind::get && hasStatus(*queue, queueTransactionalGet);
   }

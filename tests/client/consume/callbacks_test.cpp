@@ -351,6 +351,39 @@ TEST_F(Callbacks, HearThatNoMessageComes) {
   EXPECT_GE(queueManager_->requests(Step::checkFlow), 3);
 }
 
+// A batch job stops then, and what is left would wait for the next one.
+TEST_F(Callbacks, HearThatNoMessageComesOnlyBehindTheLastOne) {
+  for (const std::int32_t readAhead : {0, KXOO_READ_AHEAD}) {
+    for (const std::int32_t options : {KXGMO_NO_SYNCPOINT, KXGMO_SYNCPOINT, KXGMO_SYNCPOINT_IF_PERSISTENT}) {
+      for (const std::size_t ofOther : {0, 20}) {
+        SCOPED_TRACE(std::to_string(readAhead) + " " + std::to_string(options) + " " + std::to_string(ofOther));
+        begin();
+        Listener consumer, other;
+        const auto expected = [&](std::size_t messages, const char* queue) {
+          Log log;
+          for (std::size_t i = 0; i < messages; ++i) {
+            standin::Message message{log.emplace_back(std::to_string(i))};
+            message.descriptor.persistence = i % 3 == 0 ? KXPER_PERSISTENT : KXPER_NOT_PERSISTENT;
+            queueManager_->put(queue, message);
+          }
+          log.push_back("2033");
+          return log;
+        };
+        const Log all = expected(50, "Q"), allOfOther = expected(ofOther, "R");
+        consumer.action = other.action = [](const Call& call) { EXPECT_EQ(commit(call.hconn), done); };
+        ASSERT_EQ(consumer.consume(hconn(), open(readAhead), options, 0, 0), done);
+        ASSERT_EQ(other.consume(hconn(), open(readAhead, "R"), options, 0, 0), done);
+        ASSERT_EQ(control(hconn(), KXOP_START), done);
+        EXPECT_EQ(consumer.await(all.size()), all);
+        EXPECT_EQ(other.await(allOfOther.size()), allOfOther);
+        EXPECT_EQ(control(hconn(), KXOP_STOP), done);
+        EXPECT_EQ(consumer.log().size() + other.log().size(), all.size() + allOfOther.size());
+        end();
+      }
+    }
+  }
+}
+
 // This is how one consumer is taken out.
 TEST_F(Callbacks, LoseNoMessageWhenTheirHandleIsClosedDuringASuspension) {
   constexpr std::size_t rounds = 400, messagesEach = 20;
