@@ -199,7 +199,10 @@ RMOH* rcafSubReplyToHandles(VerbCall& call, const SubscribedObjects& subscribed,
     return nullptr;
   }
 
-  if (queue == nullptr) return subscription;
+  if (queue == nullptr) {
+    if ((subscribed.Options & KXSO_MANAGED) == 0) rccCountSubscription(call.connection, subscription);
+    return subscription;
+  }
   subscription->ManagedQueue = queue;
   queue->Subscription = subscription;
   queue->DefReadAhead = subscribed.DefReadAhead;

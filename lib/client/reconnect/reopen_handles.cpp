@@ -99,7 +99,8 @@ ReconnectOutcome openOrMake(const RKXC& connection, const RMOH& object) {
   return outcome;
 }
 
-void reopenObject(Walk& walk, const RMOH& object) {
+void reopenObject(Walk& walk, RMOH& object) {
+  object.SubscriptionsBack = 0;
   ReconnectOutcome outcome = openOrMake(*walk.connection, object);
   if (outcome.Reason == KXRC_MULTIPLE_REASONS) {
     const auto responses = responsesOf(*object.ObjectDescriptor);
@@ -156,12 +157,19 @@ void makeAnonymous(KXSD* descriptor) {
   descriptor->SubName = KXCHARV_DEFAULT;
 }
 
-// The half of a subscription that the application has closed came back with the other.
+// What the application has closed came back for the sake of a subscription.
 void closeIfDeleted(const RKXC& connection, const RMOH* object) {
   if (object == nullptr || (object->Flags & objectLogicallyDeleted) == 0) return;
   KXHOBJ hobj = object->ClientHandle;
   std::int32_t compCode = KXCC_OK, reason = KXRC_NONE;
   reqKXCLOSE(connection.Hconn, &hobj, object->CloseOptions & ~KXCO_QUIESCE, &compCode, &reason);
+}
+
+// A queue that the application has closed is open only until its subscriptions are back: a handle that was opened
+// later may want it for itself.
+void closeDestinationIfDeleted(const RKXC& connection, const RMOH& subscription) {
+  RMOH* queue = rccFindDestination(&connection, subscription);
+  if (queue != nullptr && ++queue->SubscriptionsBack == queue->Subscriptions) closeIfDeleted(connection, queue);
 }
 
 void reopenSubscription(Walk& walk, const RMOH& subscription) {
@@ -177,6 +185,7 @@ void reopenSubscription(Walk& walk, const RMOH& subscription) {
   }
   closeIfDeleted(*walk.connection, &subscription);
   closeIfDeleted(*walk.connection, subscription.ManagedQueue);
+  closeDestinationIfDeleted(*walk.connection, subscription);
 }
 
 // ---- Multicast, which goes on whatever the queue manager says ----

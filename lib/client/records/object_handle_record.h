@@ -12,7 +12,9 @@ namespace kx {
 
 struct ProxyQueue;
 
-constexpr std::uint32_t objectLogicallyDeleted = 0x1;  // bit of RMOH::Flags
+// Bits of RMOH::Flags.
+constexpr std::uint32_t objectLogicallyDeleted = 0x1;
+constexpr std::uint32_t objectDeliversToQueue = 0x2;  // a subscription that its DestinationHandle counts
 
 enum class ObjectKind : std::int32_t {
   opened = 1,
@@ -56,6 +58,8 @@ struct RMOH {
   char ObjectName[48]{};
   char ObjectQMgrName[48]{};
   std::int32_t DestinationHandle = -1;  // of a subscription: the queue that the application passed
+  std::int32_t Subscriptions = 0;       // of a queue: those that deliver to it, while the handle is there,
+  std::int32_t SubscriptionsBack = 0;   // and so many of them after a reconnection
   std::int64_t RegistrationTime = 0;    // microseconds since 1970-01-01
   std::int32_t SubExpiry = 0;
   // Copies of the descriptors as the application gave them. Each is one block from xcsGetMemFn, with all that

@@ -51,6 +51,18 @@ bool leaveTable(RKXC* connection, RMOH* object) {
   return true;
 }
 
+// A reconnection needs the handle for the subscriptions.
+bool isKeptForSubscriptions(const RMOH& object) {
+  return object.Subscriptions > 0 && (object.CloseOptions & KXCO_DELETE) == 0;
+}
+
+// A queue that the application has closed goes with the last of its subscriptions.
+void leaveDestination(RKXC* connection, const RMOH& subscription) {
+  RMOH* queue = rccFindDestination(connection, subscription);
+  if (queue == nullptr || --queue->Subscriptions > 0 || (queue->Flags & objectLogicallyDeleted) == 0) return;
+  if (leaveTable(connection, queue)) freeObjectHandle(queue);
+}
+
 }  // namespace
 
 void rccAddObjectHandle(RKXC* connection, RMOH* object, std::int32_t* compCode, std::int32_t* reason) {
@@ -99,6 +111,7 @@ void rccDeleteObjectHandle(RKXC* connection, RMOH* object, std::int32_t* compCod
   if (!checkRecords(connection, object, compCode, reason)) return;
   traceHandles(connection, object);
   object->Flags |= objectLogicallyDeleted;
+  if (isKeptForSubscriptions(*object)) return;
 
   RMOH* partner = object->ManagedQueue != nullptr ? object->ManagedQueue : object->Subscription;
   if (partner != nullptr) {
@@ -112,7 +125,23 @@ void rccDeleteObjectHandle(RKXC* connection, RMOH* object, std::int32_t* compCod
     if (!leaveTable(connection, partner)) return refuse(KXRC_UNEXPECTED_ERROR, compCode, reason);
     freeObjectHandle(partner);
   }
-  if (!leaveTable(connection, object)) refuse(KXRC_UNEXPECTED_ERROR, compCode, reason);
+  if (!leaveTable(connection, object)) return refuse(KXRC_UNEXPECTED_ERROR, compCode, reason);
+  leaveDestination(connection, *object);
+}
+
+RMOH* rccFindDestination(const RKXC* connection, const RMOH& subscription) {
+  if ((subscription.Flags & objectDeliversToQueue) == 0) return nullptr;
+  const LookupEntry* entry = findEntry(connection, subscription.DestinationHandle);
+  return entry != nullptr ? static_cast<RMOH*>(entry->Record) : nullptr;
+}
+
+void rccCountSubscription(const RKXC* connection, RMOH* subscription) {
+  subscription->Flags |= objectDeliversToQueue;
+  RMOH* queue = rccFindDestination(connection, *subscription);
+  if (queue != nullptr && queue->Kind == ObjectKind::opened)
+    ++queue->Subscriptions;
+  else
+    subscription->Flags &= ~objectDeliversToQueue;
 }
 
 void rccMoveObjectHandle(RKXC* connection, LookupEntry* entry, RMOH* object, std::int32_t* compCode,

@@ -125,6 +125,34 @@ TEST_F(ReopenedHandles, OfASubscriptionStayHalfClosed) {
   EXPECT_EQ(queueManager_.counters().handles, 1);
 }
 
+// Publications go on arriving there, and the application may open the queue anew.
+TEST_F(ReopenedHandles, OfSubscriptionsDeliverToAQueueThatIsClosed) {
+  queueManager_.defineQueue("OWN");
+  KXHOBJ own = KXHOBJ_NONE, subscriptions[2]{};
+  ASSERT_EQ(application_.open("OWN", KXOO_INPUT_EXCLUSIVE, &own), done);
+  for (KXHOBJ& subscription : subscriptions) ASSERT_EQ(subscribe(KXSO_CREATE, &own, &subscription), done);
+  for (int left = 2; left > 0; --left) {
+    ASSERT_EQ(application_.close(&own), done);
+    for (const bool isOpenedAnew : {false, true}) {
+      if (isOpenedAnew) {
+        ASSERT_EQ(application_.open("OWN", KXOO_INPUT_EXCLUSIVE, &own), done);
+      }
+      ASSERT_NO_FATAL_FAILURE(restart());
+      EXPECT_EQ(queueManager_.counters().handles, 1 + left + (isOpenedAnew ? 1 : 0));
+    }
+    publish("after");
+    for (int i = 0; i < left; ++i) EXPECT_EQ(next(own), "after");
+    EXPECT_EQ(next(own), "2033");
+    EXPECT_EQ(application_.close(&subscriptions[left - 1]), done);
+  }
+
+  // The closed handle has gone with the last of them.
+  ASSERT_EQ(application_.close(&own), done);
+  const int opens = queueManager_.requests(Step::open);
+  restart();
+  EXPECT_EQ(queueManager_.requests(Step::open), opens + 1);
+}
+
 TEST_F(ReopenedHandles, OfAQueueDoNotBringItsRemovedSubscriptionBack) {
   ASSERT_EQ(subscribe(KXSO_CREATE | KXSO_MANAGED | KXSO_DURABLE, &managed_, &subscription_, "MINE"), done);
   Answer answer;
