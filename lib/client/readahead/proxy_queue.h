@@ -181,8 +181,8 @@ struct ProxyQueue {
   // Whether each selection browses, or its syncpoint option, by the end of its index: answers to earlier ones
   // may still come.
   std::array<std::uint16_t, 256> WaysOfTaking{};
-  bool AskedSinceCheck = false;  // of the dispatcher, which comes before no-message calls
-  bool GetHasLeave = false;  // a get's request is unanswered, so a message may come under syncpoint
+  bool AskedSinceCheck = false;  // that comes before no-message calls
+  bool GetHasLeave = false;      // a get's request is unanswered, so a message may come under syncpoint
   SelectedIdentifier<24> CurrentMsgId;
   SelectedIdentifier<24> CurrentCorrelId;
   SelectedIdentifier<24> CurrentGroupId;

@@ -165,11 +165,12 @@ void closeIfDeleted(const RKXC& connection, const RMOH* object) {
   reqKXCLOSE(connection.Hconn, &hobj, object->CloseOptions & ~KXCO_QUIESCE, &compCode, &reason);
 }
 
-// A queue that the application has closed is open only until its subscriptions are back: a handle that was opened
-// later may want it for itself.
+// A queue that the application has closed is open only until its subscriptions are back: a handle that was
+// opened later may want it for itself.
 void closeDestinationIfDeleted(const RKXC& connection, const RMOH& subscription) {
   RMOH* queue = rccFindDestination(&connection, subscription);
-  if (queue != nullptr && ++queue->SubscriptionsBack == queue->Subscriptions) closeIfDeleted(connection, queue);
+  if (queue != nullptr && ++queue->SubscriptionsBack == queue->Subscriptions)
+    closeIfDeleted(connection, queue);
 }
 
 void reopenSubscription(Walk& walk, const RMOH& subscription) {

@@ -29,9 +29,9 @@ constexpr std::uint32_t consumeDeregistrationPending = 0x10;  // a callback has 
 constexpr std::uint32_t consumeOwnThread = 0x20;
 constexpr std::uint32_t consumeAwaitsCheck = 0x40;  // no-message calls are being made
 constexpr std::uint32_t consumeCheckOutstanding = 0x80;
-constexpr std::uint32_t consumeStateDue = 0x100;  // the state that was sent last counted that check
-constexpr std::uint32_t consumePendingFlowDue = 0x400;        // it is to be told as soon as they are
-constexpr std::uint32_t consumeHandlerListens = 0x800;        // registered, and not suspended
+constexpr std::uint32_t consumeStateDue = 0x100;        // the state that was sent last counted that check
+constexpr std::uint32_t consumePendingFlowDue = 0x400;  // the queue manager is to hear when all are idle
+constexpr std::uint32_t consumeHandlerListens = 0x800;  // registered, and not suspended
 constexpr std::uint32_t consumeHandlerHearsMulticast = 0x1000;  // registered for multicast events
 constexpr std::uint32_t consumeMulticastEventsDue = 0x2000;
 

@@ -19,8 +19,8 @@ RMOH* rccFindObjectHandle(Work* work, RKXC* connection, const std::int32_t* hand
 // lives, or a subscription delivers to it; the caller frees it only when it no longer carries that mark.
 void rccDeleteObjectHandle(RKXC* connection, RMOH* object, std::int32_t* compCode, std::int32_t* reason);
 
-// The application's own queue to which the subscription delivers. None when that was deleted with its handle, or
-// for any other kind of subscription.
+// The application's own queue to which the subscription delivers. None when that was deleted with its handle,
+// or for any other kind of subscription.
 RMOH* rccFindDestination(const RKXC* connection, const RMOH& subscription);
 // From now on the handle of that queue is kept for the subscription.
 void rccCountSubscription(const RKXC* connection, RMOH* subscription);

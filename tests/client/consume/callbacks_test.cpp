@@ -356,7 +356,8 @@ TEST_F(Callbacks, HearThatNoMessageComesOnlyBehindTheLastOne) {
   for (const std::int32_t readAhead : {0, KXOO_READ_AHEAD}) {
     for (const std::int32_t options : {KXGMO_NO_SYNCPOINT, KXGMO_SYNCPOINT, KXGMO_SYNCPOINT_IF_PERSISTENT}) {
       for (const std::size_t ofOther : {0, 20}) {
-        SCOPED_TRACE(std::to_string(readAhead) + " " + std::to_string(options) + " " + std::to_string(ofOther));
+        SCOPED_TRACE(std::to_string(readAhead) + " " + std::to_string(options) + " " +
+                     std::to_string(ofOther));
         begin();
         Listener consumer, other;
         const auto expected = [&](std::size_t messages, const char* queue) {
