@@ -385,6 +385,37 @@ TEST_F(Callbacks, HearThatNoMessageComesOnlyBehindTheLastOne) {
   }
 }
 
+// The queue manager has told them that one waits, until the callback of another consumer has returned.
+TEST_F(Callbacks, HearThatNoMessageComesWhenAnotherApplicationTakesTheirs) {
+  begin();
+  const KXHOBJ hobj = open(0, "R");
+  first_.action = [&](const Call& call) {
+    if (!call.hasMessage()) return;
+    supply({"soon gone"}, "R");
+    EXPECT_TRUE(eventually([&] {
+      const kx::ProxyQueue* queue = proxyOf(call.hconn, hobj);
+      const kx::ShortLock lock(queue->Mutex);
+      return hasStatus(*queue, kx::queueTransactionPaused);
+    }));
+    Application other(*queueManager_);
+    KXHOBJ taken = KXHOBJ_NONE;
+    std::string data(100, ' ');
+    EXPECT_EQ(other.connect(), done);
+    EXPECT_EQ(other.open("R", forInput, &taken), done);
+    EXPECT_EQ(other.get(taken, &data), done);
+    EXPECT_EQ(other.disconnect(), done);
+    EXPECT_EQ(commit(call.hconn), done);
+  };
+  ASSERT_EQ(second_.consume(hconn(), hobj, KXGMO_SYNCPOINT, 0, 0), done);
+  ASSERT_EQ(control(hconn(), KXOP_START), done);
+  second_.await(1);
+  EXPECT_EQ(control(hconn(), KXOP_STOP), done);
+  ASSERT_EQ(first_.consume(hconn(), open(0), KXGMO_SYNCPOINT), done);
+  supply({"one"});
+  ASSERT_EQ(control(hconn(), KXOP_START), done);
+  EXPECT_EQ(second_.await(2), (Log{"2033", "2033"}));
+}
+
 // This is how one consumer is taken out.
 TEST_F(Callbacks, LoseNoMessageWhenTheirHandleIsClosedDuringASuspension) {
   constexpr std::size_t rounds = 400, messagesEach = 20;

@@ -40,7 +40,7 @@ class ReadAhead : public StreamingTest {
   std::string nextWithCorrelId(KXHOBJ hobj, char id, std::int32_t options = KXGMO_NO_SYNCPOINT) {
     KXMD md = KXMD_DEFAULT;
     md.CorrelId[0] = id;
-    KXGMO gmo = getOptions(options);
+    KXGMO gmo = getOptions(options, longWait);
     const Answer answer = get(hobj, &md, &gmo);
     return answer == done ? got_ : std::to_string(answer.reason);
   }
@@ -142,7 +142,8 @@ TEST_F(ReadAhead, KeepsWhatAChangedSelectionPassesOver) {
 
 TEST_F(ReadAhead, BringsASelectedMessageThoughThoseItPassesOverFillTheBuffer) {
   constexpr std::size_t moreThanTheBuffer = 120'000;
-  begin();
+  directory_.write("client.ini", "CHANNELS:\n  ReconDelay=(0)(10,7)\n");
+  begin({}, KXCNO_RECONNECT);
   supply({"first"});
   queueManager_->put("Q", {patternOf(moreThanTheBuffer)});
   const KXHOBJ hobj = open();
@@ -150,6 +151,10 @@ TEST_F(ReadAhead, BringsASelectedMessageThoughThoseItPassesOverFillTheBuffer) {
   awaitDepth(hobj, 1);
   for (const char* data : {"x1", "x2"}) putWithCorrelId('x', data);
   for (const char* expected : {"x1", "x2", "2033"}) EXPECT_EQ(nextWithCorrelId(hobj, 'x'), expected);
+  queueManager_->breakConnections();
+  ASSERT_TRUE(eventually([&] { return queueManager_->requests(Step::reconnected) == 1; }));
+  putWithCorrelId('x', "x3");
+  EXPECT_EQ(nextWithCorrelId(hobj, 'x', waiting), "x3");
 }
 
 TEST_F(ReadAhead, PurgesOnlyWhatHasBeenPassedOverForLong) {
