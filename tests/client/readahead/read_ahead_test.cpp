@@ -40,7 +40,7 @@ class ReadAhead : public StreamingTest {
   std::string nextWithCorrelId(KXHOBJ hobj, char id, std::int32_t options = KXGMO_NO_SYNCPOINT) {
     KXMD md = KXMD_DEFAULT;
     md.CorrelId[0] = id;
-    KXGMO gmo = getOptions(options, longWait);
+    KXGMO gmo = getOptions(options, KX_UNLIMITED);
     const Answer answer = get(hobj, &md, &gmo);
     return answer == done ? got_ : std::to_string(answer.reason);
   }
