@@ -231,8 +231,9 @@ Bytes answerIfWanted(const Conversation& conversation, std::span<const std::uint
   return headerOf(segment).flags & FlagAnswerWanted ? statusSegment(conversation.ccsid, {}) : Bytes();
 }
 
-// Empty when nothing goes out now.
-Bytes withItsFaults(Dialogue& dialogue, std::uint32_t request, Bytes reply, const Fault& fault) {
+// None when nothing goes out now. A fault may leave nothing of the reply but the end of the socket.
+std::optional<Bytes> withItsFaults(Dialogue& dialogue, std::uint32_t request, Bytes reply,
+                                   const Fault& fault) {
   Conversation& conversation = dialogue.conversation;
   if (fault.close == Close::afterProcessing) conversation.socket.shutDown();
   if (fault.close == Close::afterProcessing || fault.noReply) return {};
@@ -252,8 +253,8 @@ Bytes withItsFaults(Dialogue& dialogue, std::uint32_t request, Bytes reply, cons
 
 // Also when it comes late, the answer to a check stays behind the messages that were sent before it.
 void deliverInOrder(Dialogue& dialogue, std::uint32_t request, Bytes answer, const Fault& fault) {
-  answer = withItsFaults(dialogue, request, std::move(answer), fault);
-  if (!answer.empty()) sendInOrder(dialogue, std::move(answer), fault.breakOffAfter, fault.delay);
+  if (auto bytes = withItsFaults(dialogue, request, std::move(answer), fault))
+    sendInOrder(dialogue, std::move(*bytes), fault.breakOffAfter, fault.delay);
 }
 
 void takeRequestForMessages(Dialogue& dialogue, std::uint32_t request,
@@ -304,13 +305,13 @@ void takePlainSegment(Dialogue& dialogue, std::uint32_t request, const SegmentHe
 }  // namespace
 
 void deliver(Dialogue& dialogue, std::uint32_t request, Bytes reply, const Fault& fault) {
-  reply = withItsFaults(dialogue, request, std::move(reply), fault);
-  if (reply.empty()) return;
+  auto bytes = withItsFaults(dialogue, request, std::move(reply), fault);
+  if (!bytes) return;
   if (fault.delay.count() > 0) {
-    dialogue.lateReplies[request] = {std::move(reply), Clock::now() + fault.delay, fault.breakOffAfter};
+    dialogue.lateReplies[request] = {std::move(*bytes), Clock::now() + fault.delay, fault.breakOffAfter};
     return;
   }
-  sendInOrder(dialogue, std::move(reply), fault.breakOffAfter);
+  sendInOrder(dialogue, std::move(*bytes), fault.breakOffAfter);
 }
 
 void takeSegment(Dialogue& dialogue, std::uint32_t request, std::span<const std::uint8_t> segment) {
