@@ -3,6 +3,7 @@
 
 #include "lib/twb/src/receiver/acknowledgement.h"
 #include "lib/twb/src/receiver/delivery_pass.h"
+#include "lib/twb/src/receiver/failover.h"
 #include "lib/twb/src/receiver/interfaces.h"
 #include "lib/twb/src/receiver/join_point.h"
 #include "lib/twb/src/receiver/nak_element.h"

@@ -23,9 +23,4 @@ bool packetMayMakeAckDue(const vyrRxStream& stream);
 // `spoken`: a NAK or ACK of the stream went out in this pass already.
 bool ack_due(vyrRxStream& stream, bool spoken, std::uint64_t now);
 
-// A stream of a failover topic acknowledges a packet whose messages came by another stream once the topic has
-// delivered them. Until then it keeps such points, at most 256.
-void note_failover_ack_point(VyrRxInstance& instance, vyrRxStream& stream, AckPoint point);
-void release_failover_ack_points(VyrRxInstance& instance, vyrRxStream& stream);
-
 }  // namespace kx::twb::rx

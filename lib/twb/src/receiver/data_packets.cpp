@@ -2,11 +2,11 @@
 
 #include "lib/twb/src/receiver/acknowledgement.h"
 #include "lib/twb/src/receiver/events.h"
+#include "lib/twb/src/receiver/failover.h"
 #include "lib/twb/src/receiver/latency.h"
 #include "lib/twb/src/receiver/loss_detection.h"
 #include "lib/twb/src/receiver/messages.h"
 #include "lib/twb/src/receiver/nak_generator.h"
-#include "lib/twb/src/receiver/source_path_messages.h"
 #include "lib/twb/src/receiver/streams.h"
 
 namespace kx::twb::rx {
@@ -70,30 +70,10 @@ const char* checkFirst(const Arrival& arrival, const vyrRxStream& stream) {
 
 // ---- The first data packet ----
 
-void tellFirstMessage(const Arrival& arrival, const vyrRxStream& stream) {
-  const MessageNumbers& numbers = *arrival.packet.options.numbers;
-  vyr_log(arrival.instance.logger, message::firstMessage, stream.idText, numbers.first, numbers.oldest,
-          stream.topic->nextMessage.get());
-  put_rx_stream_event(arrival.instance, stream, VYR_FIRST_MESSAGE,
-                      {"First message was received for stream.", numbers.first});
-}
-
-// Only a primary sends data, whether or not its SPM has said so yet.
-void becomePrimaryByData(const Arrival& arrival, vyrRxStream& stream) {
-  VyrRxInstance& instance = arrival.instance;
-  takeOver(instance, stream, arrival.packet.sequence, message::primaryByDataTrail);
-  stream.counters.failovers.add();
-  vyr_log(instance.logger, message::primaryByData, stream.idText, stream.mode.get());
-  stream.mode = VYR_RELIABLE_FAILOVER_PRIM;
-  put_rx_stream_event(instance, stream, VYR_RELIABILITY_CHANGED,
-                      {"Stream is now primary.", stream.mode.get()});
-}
-
 void handle_first_data_packet(const Arrival& arrival, vyrRxStream& stream) {
   const SequenceNumber sequence = arrival.packet.sequence;
   if (stream.topic->isFailover()) {
-    tellFirstMessage(arrival, stream);
-    if (stream.mode != VYR_RELIABLE_FAILOVER_PRIM) becomePrimaryByData(arrival, stream);
+    takeFirstFailoverData(arrival, stream);
   } else if (!stream.lateJoin && !stream.acknowledges() && stream.trail.get().before(sequence)) {
     vyr_log(arrival.instance.logger, message::trailAtFirstData, stream.idText, stream.trail.get(), sequence);
     stream.trail = sequence;

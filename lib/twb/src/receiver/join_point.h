@@ -12,9 +12,22 @@ struct JoinWishes {
   std::int32_t backtrack = 0;
 };
 
+// For the log.
+enum class JoinRule {
+  topicIsAhead = 1,
+  guessedFromNumbers,
+  wholeHistory,
+  transmittersMark,
+  acknowledging,
+  backtracked,
+  atLead,
+  behindLead,
+  atUnrepairablePacket,
+};
+
 struct JoinPoint {
   SequenceNumber sequence;
-  int rule = 0;                            // for the log
+  JoinRule rule{};
   std::optional<SequenceNumber> missed{};  // what was asked for, when the trail has passed it
 };
 

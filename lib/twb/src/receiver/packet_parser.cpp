@@ -3,9 +3,8 @@
 #include "lib/twb/src/receiver/packet_parser.h"
 
 #include "lib/twb/src/foundation/operation.h"
-#include "lib/twb/src/receiver/acknowledgement.h"
 #include "lib/twb/src/receiver/delivery.h"
-#include "lib/twb/src/receiver/events.h"
+#include "lib/twb/src/receiver/failover.h"
 #include "lib/twb/src/receiver/hand_over.h"
 #include "lib/twb/src/receiver/latency.h"
 #include "lib/twb/src/receiver/message_filter.h"
@@ -47,44 +46,6 @@ void useUpNumbers(const Parse& parse, std::size_t count) {
       topic.isFailover() ? std::max(topic.nextMessage.get(), parse.first + count) : topic.nextMessage + count;
 }
 
-// ---- Failover ----
-
-// No stream brought the messages between the last that was delivered and this packet.
-void passFailoverGap(const Parse& parse) {
-  vyrRxTopic& topic = parse.topic;
-  const std::uint64_t expected = topic.nextMessage;
-  if (parse.first <= expected) return;
-  topic.nextMessage = parse.first;
-  if (!topic.hasReceived) return;
-
-  const std::uint64_t lost = parse.first - expected;
-  const bool atOnce = parse.instance.advanced.tellsLossAtOnce();
-  topic.messageLoss.add(lost, atOnce);
-  vyr_log(parse.instance.logger, message::numberAboveExpected, parse.first, expected, topic.name);
-  vyr_log(parse.instance.logger, message::messageGap, topic.name, lost, parse.first, expected);
-  if (atOnce)
-    put_rx_stream_event(parse.instance, parse.stream, VYR_MESSAGE_LOSS,
-                        {"Unrecoverable message loss.", eventCount(lost)}, Urgency::atOnce);
-}
-
-// How many of the packet's leading messages another stream has delivered.
-std::size_t duplicatesAmong(const Parse& parse, std::size_t count) {
-  const vyrRxTopic& topic = parse.topic;
-  if (!topic.isFailover() || topic.goesBack() || parse.first >= topic.nextMessage) return 0;
-  return std::min<std::uint64_t>(topic.nextMessage - parse.first, count);
-}
-
-void noteDuplicatePacket(const Parse& parse, std::size_t count) {
-  const StreamHold hold(parse.stream.lock);
-  note_failover_ack_point(parse.instance, parse.stream, {parse.sequence, parse.first + count - 1});
-}
-
-void logFirstAfterFailover(const Parse& parse) {
-  if (const std::uint64_t start = parse.stream.failoverStart.exchange(0); start != 0)
-    vyr_log(parse.instance.logger, message::firstAfterFailover, parse.stream.idText,
-            parse.instance.clock - start);
-}
-
 // ---- Messages ----
 
 // Fills the topic's own packet with the messages that it wants, and gives the bytes of their headers.
@@ -117,16 +78,17 @@ bool deliverBatch(const Parse& parse, const PayloadHead& head, BufferHold buffer
   const std::span messages = std::span(parse.topic.parts).first(head.count);
   if (!readBatch(head.rest, parse.stream.layout, messages)) return false;
 
-  const std::size_t duplicates = duplicatesAmong(parse, head.count);
+  const std::size_t duplicates =
+      parse.topic.isFailover() ? duplicatesAmong(parse.topic, parse.first, head.count) : 0;
   const std::size_t headerBytes = select(parse, messages, duplicates);
   const bool headersCount = parse.stream.layout.brisklaneMode < VYR_BKL_MODE_BITMAP;
   countReceived(parse, head.count,
                 head.rest.size() - head.count * batchedLengthWord - (headersCount ? 0 : headerBytes));
   if (duplicates > 0 && duplicates == head.count) {
-    noteDuplicatePacket(parse, head.count);
+    noteDuplicatePacket(parse.instance, parse.stream, {parse.sequence, parse.first + head.count - 1});
     return true;
   }
-  if (parse.topic.isFailover()) logFirstAfterFailover(parse);
+  if (parse.topic.isFailover()) logFirstAfterFailover(parse.instance, parse.stream);
   useUpNumbers(parse, head.count);
   handOver(parse.instance, parse.stream, std::move(buffer), parse.sequence, parse.sequence);
   return true;
@@ -174,11 +136,11 @@ bool process_frag_msg(const Parse& parse, const PayloadHead& head, double receiv
   if (head.count != 1 || !piece) return false;
 
   discardOthers(parse, *piece);
-  if (duplicatesAmong(parse, 1) > 0) {
+  if (parse.topic.isFailover() && duplicatesAmong(parse.topic, parse.first, 1) > 0) {
     discardUnfinished(parse.instance, stream, [&](const Reassembly& unfinished) {
       return unfinished.firstPacket == piece->firstPacket;
     });
-    noteDuplicatePacket(parse, 1);
+    noteDuplicatePacket(parse.instance, stream, {parse.sequence, parse.first});
     return true;
   }
   PieceResult result = addPiece(stream.fragments, *piece, receiveTime, parse.instance.clock);
@@ -201,7 +163,7 @@ bool deliverPacket(VyrRxInstance& instance, vyrRxStream& stream, BufferHold buff
   const std::optional<PayloadHead> head = readPayloadHead(buffer->payload);
   if (!head) return false;
   const Parse parse{instance, stream, topic, buffer->sequence, firstNumberOf(stream, *buffer)};
-  if (topic.isFailover()) passFailoverGap(parse);
+  if (topic.isFailover()) passFailoverGap(instance, stream, parse.first);
   if (topic.closing) return true;
   return head->isPiece ? process_frag_msg(parse, *head, buffer->receiveTime)
                        : deliverBatch(parse, *head, std::move(buffer));

@@ -3,6 +3,7 @@
 #include "lib/twb/src/receiver/acknowledgement.h"
 #include "lib/twb/src/receiver/delivery_pass.h"
 #include "lib/twb/src/receiver/events.h"
+#include "lib/twb/src/receiver/failover.h"
 #include "lib/twb/src/receiver/feedback.h"
 #include "lib/twb/src/receiver/messages.h"
 #include "lib/twb/src/receiver/nak_generator.h"
@@ -94,26 +95,6 @@ void takeFin(VyrRxInstance& instance, vyrRxStream& stream) {
                       {"Stream is closed by transmitter and going to shutdown."});
 }
 
-// Only on a failover topic do the topic's message numbers say anything of a stream's packets.
-void takeAckPoints(const Arrival& arrival, vyrRxStream& stream) {
-  VyrRxInstance& instance = arrival.instance;
-  const ReceivedPacket& packet = arrival.packet;
-  if (!stream.topic->isFailover()) return;
-  if (const auto& numbers = packet.options.numbers) {
-    stream.announced.oldest = std::max(stream.announced.oldest, numbers->oldest);
-    stream.announced.first = std::max(stream.announced.first, numbers->first);
-    if (stream.isBackup() && packet.lead.atOrAfter(packet.trail)) {
-      note_failover_ack_point(instance, stream, {packet.trail, numbers->oldest});
-      note_failover_ack_point(instance, stream, {packet.lead, numbers->first});
-    }
-  }
-  if (const auto& checkpoints = packet.options.checkpoints) {
-    release_failover_ack_points(instance, stream);
-    for (std::size_t index = 0; index < checkpoints->size(); ++index)
-      note_failover_ack_point(instance, stream, (*checkpoints)[index]);
-  }
-}
-
 void suspendNaks(VyrRxInstance& instance, vyrRxStream& stream, std::int32_t milliseconds) {
   if (stream.repair.suspendedUntil != 0) return;
   stream.repair.suspendedUntil = instance.clock + std::max(milliseconds, 1);
@@ -147,11 +128,6 @@ std::optional<int> announcedMode(const PacketOptions& options) {
   return {};
 }
 
-// Where a stream that was a backup all along would go on.
-SequenceNumber presentOf(const vyrRxStream& stream) {
-  return stream.lead.get() + (stream.topic->backtrack() > 0 ? 0 : 1);
-}
-
 void tellMode(VyrRxInstance& instance, vyrRxStream& stream, int previous) {
   const int mode = stream.mode;
   if (mode == VYR_RELIABLE_FAILOVER_PRIM) {
@@ -166,8 +142,7 @@ void tellMode(VyrRxInstance& instance, vyrRxStream& stream, int previous) {
 
 void takeMode(VyrRxInstance& instance, vyrRxStream& stream, int mode) {
   if (!stream.topic->isReliable() || mode == stream.mode) return;
-  if (mode == VYR_RELIABLE_FAILOVER_PRIM && stream.isBackup() && stream.trail.get() != stream.lead.get() + 1)
-    takeOver(instance, stream, presentOf(stream), message::sourceChanged);
+  if (mode == VYR_RELIABLE_FAILOVER_PRIM) becomePrimaryBySpm(instance, stream);
   tellMode(instance, stream, stream.mode.exchange(mode));
   if (stream.isReliable()) return refresh_stream_response_mark(instance, stream);
 
@@ -175,15 +150,6 @@ void takeMode(VyrRxInstance& instance, vyrRxStream& stream, int mode) {
   vyr_log(instance.logger, message::noLongerReliable, stream.idText);
   put_rx_stream_event(instance, stream, VYR_RELIABILITY, {reason});
   kill_stream(instance, stream, reason);
-}
-
-// A backup sends no data, and its transmitter need keep nothing that the topic got from the primary.
-void followAsBackup(VyrRxInstance& instance, vyrRxStream& stream) {
-  if (stream.mode == VYR_RELIABLE_FAILOVER_BU && stream.acknowledges()) {
-    raiseAckPosition(stream, presentOf(stream));
-    if (stream.ack.fast) schedule_stream_nak(instance, stream);
-  }
-  stream.trail = laterOf(stream.trail, stream.ack.newestDelivered.packet);
 }
 
 }  // namespace
@@ -198,7 +164,7 @@ void handle_spm_packet(Arrival& arrival, vyrRxStream& stream) {
   takePath(arrival, stream.route);
   if (options.terms) takeTerms(instance, stream, *options.terms);
   if (options.fin) takeFin(instance, stream);
-  takeAckPoints(arrival, stream);
+  takeAckPoints(instance, stream, arrival.packet);
   if (options.control) obey(instance, stream, *options.control);
   if (stream.killed) return;
   if (const std::optional<int> mode = announcedMode(options)) takeMode(instance, stream, *mode);
@@ -206,20 +172,6 @@ void handle_spm_packet(Arrival& arrival, vyrRxStream& stream) {
 
   if (packetMayMakeAckDue(stream)) requestNakCycle(instance);
   arrival.deliveryDue = stream.hasData() && hasMoreToDeliver(stream);
-}
-
-void takeOver(VyrRxInstance& instance, vyrRxStream& stream, SequenceNumber start, const LogMessage& text) {
-  if (stream.mode == VYR_RELIABLE_FAILOVER_BU_RPLY && stream.topic->isFailover()) {
-    release_failover_ack_points(instance, stream);
-    start = stream.ack.newestDelivered.packet;
-  }
-  const SequenceNumber old = stream.trail.exchange(start);
-  stream.counters.trailMovedByFailover.add(static_cast<std::uint64_t>(old - start));
-  stream.failoverStart = instance.clock;
-  const AckPoint delivered = stream.ack.newestDelivered;
-  vyr_log(instance.logger, text, stream.idText, old, start, delivered.packet, stream.lead.get(),
-          stream.announced.oldest, delivered.message, stream.topic->nextMessage.get(), stream.announced.first,
-          stream.mode.get());
 }
 
 }  // namespace kx::twb::rx

@@ -322,8 +322,8 @@ SequenceNumber join(const Candidate& candidate) {
       chooseJoinPoint(packet, candidate.feedbackMode, {topic.isFailover(), nextMessage, topic.backtrack()});
   const MessageNumbers numbers = packet.options.numbers.value_or(MessageNumbers{});
   vyr_log(candidate.instance.logger, message::streamDiscovered, candidate.idText, candidate.topicName(),
-          packet.header.type, candidate.mode, candidate.feedbackMode, point.rule, packet.trail,
-          point.sequence, packet.lead, numbers.oldest, nextMessage, numbers.first);
+          packet.header.type, candidate.mode, candidate.feedbackMode, static_cast<int>(point.rule),
+          packet.trail, point.sequence, packet.lead, numbers.oldest, nextMessage, numbers.first);
   if (point.missed) {
     vyr_log(candidate.instance.logger, message::lateJoinFailed, candidate.idText, packet.trail,
             *point.missed);

@@ -3,9 +3,9 @@
 #include "lib/twb/src/receiver/timer_tasks.h"
 
 #include "lib/twb/src/foundation/operation.h"
-#include "lib/twb/src/receiver/acknowledgement.h"
 #include "lib/twb/src/receiver/delivery.h"
 #include "lib/twb/src/receiver/events.h"
+#include "lib/twb/src/receiver/failover.h"
 #include "lib/twb/src/receiver/hand_over.h"
 #include "lib/twb/src/receiver/heartbeat.h"
 #include "lib/twb/src/receiver/messages.h"

@@ -1,0 +1,208 @@
+#include "lib/twb/src/receiver/failover.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "lib/twb/src/receiver/acknowledgement.h"
+#include "lib/twb/src/receiver/events.h"
+#include "lib/twb/src/receiver/messages.h"
+#include "lib/twb/src/receiver/nak_generator.h"
+
+namespace kx::twb::rx {
+namespace {
+
+// ---- The first guess ----
+
+// Below this many packets or messages, a guess of where a message lies is not worth making.
+constexpr std::uint64_t worthGuessing = 100;
+constexpr std::int32_t marginOfGuess = 64;
+
+// The topic has had messages from another stream, and wants those that follow.
+JoinPoint joinRunningTopic(const ReceivedPacket& packet, MessageNumbers numbers, std::uint64_t wanted) {
+  if (wanted > numbers.first) return {laterOf(packet.lead, packet.trail), JoinRule::topicIsAhead};
+  const std::int32_t history = packet.lead - packet.trail;
+  if (wanted <= numbers.oldest || wanted - numbers.oldest <= worthGuessing ||
+      std::cmp_less_equal(history, worthGuessing))
+    return {packet.trail, JoinRule::wholeHistory};
+  const std::uint64_t packets = history * (wanted - numbers.oldest) / (numbers.first - numbers.oldest);
+  return {laterOf(packet.trail, packet.trail + static_cast<std::uint32_t>(packets) - marginOfGuess),
+          JoinRule::guessedFromNumbers};
+}
+
+// ---- A backup becomes primary ----
+
+// Where a stream that was a backup all along would go on.
+SequenceNumber presentOf(const vyrRxStream& stream) {
+  return stream.lead.get() + (stream.topic->backtrack() > 0 ? 0 : 1);
+}
+
+void takeOver(VyrRxInstance& instance, vyrRxStream& stream, SequenceNumber start, const LogMessage& text) {
+  if (stream.mode == VYR_RELIABLE_FAILOVER_BU_RPLY && stream.topic->isFailover()) {
+    release_failover_ack_points(instance, stream);
+    start = stream.ack.newestDelivered.packet;
+  }
+  const SequenceNumber old = stream.trail.exchange(start);
+  stream.counters.trailMovedByFailover.add(static_cast<std::uint64_t>(old - start));
+  stream.failoverStart = instance.clock;
+  const AckPoint delivered = stream.ack.newestDelivered;
+  vyr_log(instance.logger, text, stream.idText, old, start, delivered.packet, stream.lead.get(),
+          stream.announced.oldest, delivered.message, stream.topic->nextMessage.get(), stream.announced.first,
+          stream.mode.get());
+}
+
+void becomePrimaryByData(const Arrival& arrival, vyrRxStream& stream) {
+  VyrRxInstance& instance = arrival.instance;
+  takeOver(instance, stream, arrival.packet.sequence, message::primaryByDataTrail);
+  stream.counters.failovers.add();
+  vyr_log(instance.logger, message::primaryByData, stream.idText, stream.mode.get());
+  stream.mode = VYR_RELIABLE_FAILOVER_PRIM;
+  put_rx_stream_event(instance, stream, VYR_RELIABILITY_CHANGED,
+                      {"Stream is now primary.", stream.mode.get()});
+}
+
+// ---- Points of acknowledgement ----
+
+constexpr std::size_t mostAckPoints = 256;
+
+std::uint64_t deliveredPosition(const vyrRxTopic& topic) {
+  return topic.goesBack() ? topic.goBack.position : topic.nextMessage;
+}
+
+// False when the point has to wait.
+bool ack_position_update(VyrRxInstance& instance, vyrRxStream& stream, AckPoint point) {
+  if (point.message > deliveredPosition(*stream.topic)) return false;
+  AckPoint& newest = stream.ack.newestDelivered;
+  if (point.message < newest.message ||
+      (point.message == newest.message && !point.packet.after(newest.packet)))
+    return true;
+  newest = point;
+  if (stream.acknowledges() && raiseAckPosition(stream, point.packet + 1) && stream.ack.fast)
+    schedule_stream_nak(instance, stream);
+  return true;
+}
+
+// Leaves points whose message numbers are evenly spread.
+void thinOut(std::vector<AckPoint>& points) {
+  const std::uint64_t lowest = points.front().message;
+  const double step = static_cast<double>(points.back().message - lowest) / mostAckPoints;
+  std::size_t kept = 1;
+  for (std::size_t index = 1; index < points.size(); ++index)
+    if (static_cast<double>(points[index].message - lowest) > static_cast<double>(kept) * step)
+      points[kept++] = points[index];
+  points.resize(kept);
+}
+
+// A point that goes is covered when a later packet is acknowledged.
+void reduce(std::vector<AckPoint>& points) {
+  std::sort(points.begin(), points.end(), [](AckPoint a, AckPoint b) { return a.message < b.message; });
+  const auto doubles = std::ranges::unique(points, {}, &AckPoint::packet);
+  points.erase(doubles.begin(), doubles.end());
+  if (points.size() > mostAckPoints) thinOut(points);
+  points.pop_back();
+}
+
+}  // namespace
+
+// ---- Where does a stream begin? ----
+
+std::optional<JoinPoint> joinFailover(const ReceivedPacket& packet, int feedbackMode,
+                                      const JoinWishes& wishes) {
+  const PacketOptions& options = packet.options;
+  if (wishes.nextMessage != 1 && options.numbers)
+    return joinRunningTopic(packet, *options.numbers, wishes.nextMessage);
+  const bool atPresent = !options.join && feedbackMode == VYR_FEEDBACK_NAK && wishes.backtrack <= 0;
+  if (!atPresent || !packet.isSpm()) return std::nullopt;
+  return JoinPoint{laterOf(packet.lead + 1, packet.trail), JoinRule::behindLead};
+}
+
+void takeFirstFailoverData(const Arrival& arrival, vyrRxStream& stream) {
+  const MessageNumbers& numbers = *arrival.packet.options.numbers;
+  vyr_log(arrival.instance.logger, message::firstMessage, stream.idText, numbers.first, numbers.oldest,
+          stream.topic->nextMessage.get());
+  put_rx_stream_event(arrival.instance, stream, VYR_FIRST_MESSAGE,
+                      {"First message was received for stream.", numbers.first});
+  if (stream.mode != VYR_RELIABLE_FAILOVER_PRIM) becomePrimaryByData(arrival, stream);
+}
+
+void becomePrimaryBySpm(VyrRxInstance& instance, vyrRxStream& stream) {
+  if (stream.isBackup() && stream.trail.get() != stream.lead.get() + 1)
+    takeOver(instance, stream, presentOf(stream), message::sourceChanged);
+}
+
+// ---- What may it acknowledge? ----
+
+void note_failover_ack_point(VyrRxInstance& instance, vyrRxStream& stream, AckPoint point) {
+  if (ack_position_update(instance, stream, point)) return;
+  std::vector<AckPoint>& points = stream.ack.points;
+  if (points.size() == mostAckPoints) release_failover_ack_points(instance, stream);
+  points.push_back(point);
+  if (points.size() > mostAckPoints) reduce(points);
+}
+
+void release_failover_ack_points(VyrRxInstance& instance, vyrRxStream& stream) {
+  std::erase_if(stream.ack.points,
+                [&](AckPoint point) { return ack_position_update(instance, stream, point); });
+}
+
+void takeAckPoints(VyrRxInstance& instance, vyrRxStream& stream, const ReceivedPacket& spm) {
+  // Only on a failover topic do the topic's message numbers say anything of a stream's packets.
+  if (!stream.topic->isFailover()) return;
+  if (const auto& numbers = spm.options.numbers) {
+    stream.announced.oldest = std::max(stream.announced.oldest, numbers->oldest);
+    stream.announced.first = std::max(stream.announced.first, numbers->first);
+    if (stream.isBackup() && spm.lead.atOrAfter(spm.trail)) {
+      note_failover_ack_point(instance, stream, {spm.trail, numbers->oldest});
+      note_failover_ack_point(instance, stream, {spm.lead, numbers->first});
+    }
+  }
+  if (const auto& checkpoints = spm.options.checkpoints) {
+    release_failover_ack_points(instance, stream);
+    for (std::size_t index = 0; index < checkpoints->size(); ++index)
+      note_failover_ack_point(instance, stream, (*checkpoints)[index]);
+  }
+}
+
+// A backup sends no data, and its transmitter need keep nothing that the topic got from the primary.
+void followAsBackup(VyrRxInstance& instance, vyrRxStream& stream) {
+  if (stream.mode == VYR_RELIABLE_FAILOVER_BU && stream.acknowledges()) {
+    raiseAckPosition(stream, presentOf(stream));
+    if (stream.ack.fast) schedule_stream_nak(instance, stream);
+  }
+  stream.trail = laterOf(stream.trail, stream.ack.newestDelivered.packet);
+}
+
+// ---- What does it deliver? ----
+
+void passFailoverGap(VyrRxInstance& instance, vyrRxStream& stream, std::uint64_t first) {
+  vyrRxTopic& topic = *stream.topic;
+  const std::uint64_t expected = topic.nextMessage;
+  if (first <= expected) return;
+  topic.nextMessage = first;
+  if (!topic.hasReceived) return;
+
+  const std::uint64_t lost = first - expected;
+  const bool atOnce = instance.advanced.tellsLossAtOnce();
+  topic.messageLoss.add(lost, atOnce);
+  vyr_log(instance.logger, message::numberAboveExpected, first, expected, topic.name);
+  vyr_log(instance.logger, message::messageGap, topic.name, lost, first, expected);
+  if (atOnce)
+    put_rx_stream_event(instance, stream, VYR_MESSAGE_LOSS, {"Unrecoverable message loss.", eventCount(lost)},
+                        Urgency::atOnce);
+}
+
+std::size_t duplicatesAmong(const vyrRxTopic& topic, std::uint64_t first, std::size_t count) {
+  if (topic.goesBack() || first >= topic.nextMessage) return 0;
+  return std::min<std::uint64_t>(topic.nextMessage - first, count);
+}
+
+void noteDuplicatePacket(VyrRxInstance& instance, vyrRxStream& stream, AckPoint point) {
+  const StreamHold hold(stream.lock);
+  note_failover_ack_point(instance, stream, point);
+}
+
+void logFirstAfterFailover(const VyrRxInstance& instance, vyrRxStream& stream) {
+  if (const std::uint64_t start = stream.failoverStart.exchange(0); start != 0)
+    vyr_log(instance.logger, message::firstAfterFailover, stream.idText, instance.clock - start);
+}
+
+}  // namespace kx::twb::rx

@@ -1,0 +1,42 @@
+// The rules of failover topics. A primary and its backups give the same messages the same numbers, but pack
+// them as they like. The topic delivers each number once, from the stream that brings it first.
+#pragma once
+
+#include "lib/twb/src/receiver/arrival.h"
+#include "lib/twb/src/receiver/join_point.h"
+
+namespace kx::twb::rx {
+
+// ---- Where does a stream begin? ----
+
+// None where a stream of a failover topic begins like any other.
+std::optional<JoinPoint> joinFailover(const ReceivedPacket& packet, int feedbackMode,
+                                      const JoinWishes& wishes);
+
+// These two need the stream lock. Only a primary sends data, whether or not its SPM has said so yet.
+void takeFirstFailoverData(const Arrival& arrival, vyrRxStream& stream);
+void becomePrimaryBySpm(VyrRxInstance& instance, vyrRxStream& stream);
+
+// ---- What may it acknowledge? Under the stream lock ----
+
+// A packet whose messages came by another stream is acknowledged once the topic has delivered them. Until
+// then the stream keeps such points, at most 256.
+void note_failover_ack_point(VyrRxInstance& instance, vyrRxStream& stream, AckPoint point);
+void release_failover_ack_points(VyrRxInstance& instance, vyrRxStream& stream);
+
+// What an SPM says of its stream's message numbers.
+void takeAckPoints(VyrRxInstance& instance, vyrRxStream& stream, const ReceivedPacket& spm);
+// After each SPM of a backup.
+void followAsBackup(VyrRxInstance& instance, vyrRxStream& stream);
+
+// ---- What does it deliver? With the topic's operation lock, and no other ----
+
+// No stream brought the messages between the last that was delivered and `first`.
+void passFailoverGap(VyrRxInstance& instance, vyrRxStream& stream, std::uint64_t first);
+
+// How many of a packet's leading messages another stream has delivered.
+std::size_t duplicatesAmong(const vyrRxTopic& topic, std::uint64_t first, std::size_t count);
+void noteDuplicatePacket(VyrRxInstance& instance, vyrRxStream& stream, AckPoint point);
+void logFirstAfterFailover(const VyrRxInstance& instance, vyrRxStream& stream);
+
+}  // namespace kx::twb::rx
