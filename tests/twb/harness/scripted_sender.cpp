@@ -44,7 +44,11 @@ Packet ScriptedSender::header(Type type, std::uint32_t sequence) const {
 
 std::vector<Option> ScriptedSender::options(Type type, bool fin) const {
   std::vector<Option> all;
-  if (messageInfo) all.push_back(messageInfoOption(*messageInfo));
+  if (messageInfo) {
+    all.push_back(messageInfoOption({.oldest = messageInfo->oldest,
+                                     .first = messageInfo->first + (type == Type::spm && withinMessage_),
+                                     .reliability = messageInfo->reliability}));
+  }
   if (join) all.push_back(joinOption(*join));
   if (fin) all.push_back(finOption());
 
@@ -71,6 +75,7 @@ Packet ScriptedSender::odata(const Payload& payload) {
   Packet packet = header(Type::odata, lead);
   packet.options = options(Type::odata, false);
   packet.payload = encode(payload);
+  withinMessage_ = payload.part > Part::last;
   if (messageInfo && payload.part <= Part::last) messageInfo->first += payload.contents.size();
   return history_[lead] = packet;
 }
@@ -137,10 +142,19 @@ std::optional<Packet> ScriptedSender::next(Type type, Duration limit) {
   return next([&](const Packet& packet) { return packet.type == type; }, limit);
 }
 
+void ScriptedSender::forgetBefore(std::uint32_t sequence) {
+  trail = sequence;
+  history_.erase(history_.begin(), history_.lower_bound(sequence));
+  if (messageInfo)
+    messageInfo->oldest =
+        history_.empty() ? messageInfo->first : messageInfoOf(history_.begin()->second).first;
+}
+
 void ScriptedSender::repair(const Packet& request) {
   const std::vector<std::uint32_t> sequences = request.requested();
   if (!sequences.empty()) send(ncf(sequences));
-  for (const std::uint32_t sequence : sequences) send(rdata(sequence));
+  for (const std::uint32_t sequence : sequences)
+    if (history_.contains(sequence)) send(rdata(sequence));
 }
 
 }  // namespace harness

@@ -19,9 +19,10 @@ class ScriptedSender {
   Bytes gsi;
   std::uint16_t sourcePort = 7001;
   std::uint32_t trail = 1, lead = 0;
-  std::uint32_t spmSequence = 0;           // the last one used
-  std::optional<std::uint32_t> join;       // late join
-  std::optional<MessageInfo> messageInfo;  // its `first` goes up with the messages that are packed
+  std::uint32_t spmSequence = 0;      // the last one used
+  std::optional<std::uint32_t> join;  // late join
+  // Its `first` goes up with the messages that are packed. Within one, an SPM names the next.
+  std::optional<MessageInfo> messageInfo;
   Format format = Format::plain;
 
   // These make packets and send nothing. Data packets get the number behind the lead, and are kept.
@@ -45,7 +46,10 @@ class ScriptedSender {
   // The packet that `next` gave, as it travelled.
   const Bytes& lastBytes() const { return lastBytes_; }
 
-  // Confirms a NAK, or the list of an ACK, and repairs what it asks for.
+  // Drops the packets before that number, as a transmitter may once they are acknowledged.
+  void forgetBefore(std::uint32_t sequence);
+
+  // Confirms a NAK, or the list of an ACK, and repairs what it asks for, unless it was dropped.
   void repair(const Packet& request);
 
   Connection& connection() { return connection_.value(); }
@@ -61,6 +65,7 @@ class ScriptedSender {
   DatagramSocket socket_;
   std::optional<Connection> connection_;
   std::map<std::uint32_t, Packet> history_;
+  bool withinMessage_ = false;
   Bytes lastBytes_;
 };
 

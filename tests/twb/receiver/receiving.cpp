@@ -1,5 +1,6 @@
 #include "tests/twb/receiver/receiving.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "lib/twb/src/foundation/events.h"
@@ -70,6 +71,29 @@ std::int64_t Inbox::lost() const {
   for (const int type : {VYR_PACKET_LOSS, VYR_PACKET_LOSS_NACK_EXPIRE})
     for (const Event& one : events(type)) sum += one.word();
   return sum;
+}
+
+void failover(vyrRxTopicParameters& topic) {
+  topic.reliability_level = VYR_RELIABLE_FAILOVER;
+}
+
+void sendPackets(ScriptedSender& from, int count, const Numbers& lost) {
+  for (; count > 0; --count) {
+    const Packet packet = from.batch({std::to_string(from.lead + 1)});
+    if (std::ranges::count(lost, packet.sequence) == 0) from.send(packet);
+  }
+}
+
+bool acknowledges(ScriptedSender& from, std::uint32_t number) {
+  std::optional<Packet> ack;
+  from.info.ackRequest = 1;
+  eventually([&] {
+    from.send(from.spm());
+    ack = from.next(Type::ack);
+    return !ack || ack->sequence >= number;
+  });
+  from.info.ackRequest = 0;
+  return ack && ack->sequence == number;
 }
 
 Receiving::Receiving() {

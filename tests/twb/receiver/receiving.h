@@ -60,6 +60,14 @@ class Inbox {
   std::vector<Event> events_;
 };
 
+void failover(vyrRxTopicParameters& topic);
+
+// One message in each packet, named after the packet's number. Those that are `lost` are made but not sent.
+void sendPackets(ScriptedSender& from, int count, const Numbers& lost = {});
+
+// Sends an SPM that asks for an ACK until one has that number. Gives false when one goes beyond it.
+bool acknowledges(ScriptedSender& from, std::uint32_t number);
+
 // Senders live on host 0, the receiver and the test's thread on host 1.
 class Receiving : public testing::Test {
  protected:

@@ -10,38 +10,9 @@ namespace {
 using Scripted = Receiving;
 using Action = ReceiverControl::Action;
 
-// One message in each packet, named after the packet's number. Those that are `lost` are made but not sent.
-void sendPackets(ScriptedSender& from, int count, const Numbers& lost = {}) {
-  for (; count > 0; --count) {
-    const Packet packet = from.batch({std::to_string(from.lead + 1)});
-    if (std::ranges::count(lost, packet.sequence) == 0) from.send(packet);
-  }
-}
-
 PacketTest isAckOf(std::uint32_t number) {
   return [=](const Packet& packet) { return packet.type == Type::ack && packet.sequence == number; };
 }
-
-// Sends an SPM that asks for an ACK until one has that number. Gives false when one goes beyond it.
-bool acknowledges(ScriptedSender& from, std::uint32_t number) {
-  std::optional<Packet> ack;
-  from.info.ackRequest = 1;
-  eventually([&] {
-    from.send(from.spm());
-    ack = from.next(Type::ack);
-    return !ack || ack->sequence >= number;
-  });
-  from.info.ackRequest = 0;
-  return ack && ack->sequence == number;
-}
-
-void asFailover(ScriptedSender& stream, std::uint8_t role) {
-  stream.info.mode = role;
-  stream.messageInfo = stream.messageInfo.value_or(MessageInfo{});
-  stream.messageInfo->reliability = role;
-}
-
-const auto failover = [](vyrRxTopicParameters& topic) { topic.reliability_level = VYR_RELIABLE_FAILOVER; };
 
 // ---- What the receiver sends ----
 
@@ -263,83 +234,6 @@ TEST_F(Scripted, SuspendsTheNaksOfOneReceiverAndExpelsIt) {
   settle();
   EXPECT_EQ(inbox.messages().size(), 4u);
   EXPECT_EQ(inbox.events(VYR_NEW_SOURCE).size(), 1u);
-}
-
-// ---- Failover ----
-
-TEST_F(Scripted, BackupReplaysWhatThePrimaryLeftUnsent) {
-  start();
-  Inbox& inbox = subscribe("t", failover);
-  ScriptedSender primary = sender("t"), backup = sender("t");
-  asFailover(primary, mode::Primary);
-  asFailover(backup, mode::BackupWithReplay);
-  backup.info.feedback = Feedback::ack;
-  backup.info.ackWindow = 1000;
-  backup.send(backup.spm());
-  sendPackets(primary, 3);
-  ASSERT_EQ(inbox.messages(3).size(), 3u);
-
-  // It may forget the packets whose messages have come by the primary.
-  sendPackets(backup, 5, {1, 2, 3, 4, 5});
-  Packet spm = backup.spm();
-  spm.set(checkpointsOption({{2, 3}, {3, 4}, {4, 5}}));
-  backup.send(spm);
-  EXPECT_TRUE(acknowledges(backup, 4));
-
-  asFailover(backup, mode::Primary);
-  backup.send(backup.spm());
-  const Packet request = backup.next([](const Packet& ack) { return ack.has(OptionType::nakList); }).value();
-  EXPECT_EQ(request.requested(), (Numbers{3, 4, 5}));
-  backup.repair(request);
-  EXPECT_EQ(inbox.messages(5), (Texts{"1", "2", "3", "4", "5"}));
-  const Event changed = inbox.event(VYR_RELIABILITY_CHANGED);
-  EXPECT_EQ(changed.text, "Stream became primary.");
-  EXPECT_EQ(changed.word(), VYR_RELIABLE_FAILOVER_PRIM);
-  EXPECT_TRUE(inbox.events(VYR_MESSAGE_LOSS).empty());
-}
-
-TEST_F(Scripted, BackupWithoutReplayTakesOverByItsFirstDataAndTheGapIsTold) {
-  start();
-  Inbox& inbox = subscribe("t", failover);
-  ScriptedSender primary = sender("t"), backup = sender("t");
-  asFailover(primary, mode::Primary);
-  asFailover(backup, mode::Backup);
-  backup.send(backup.spm());
-  sendPackets(primary, 2);
-  ASSERT_EQ(inbox.messages(2).size(), 2u);
-  sendPackets(backup, 5, {1, 2, 3, 4});
-  EXPECT_EQ(inbox.messages(3), (Texts{"1", "2", "5"}));
-  EXPECT_EQ(inbox.numbers(), (std::vector<std::uint64_t>{1, 2, 5}));
-  EXPECT_EQ(inbox.event(VYR_RELIABILITY_CHANGED).text, "Stream is now primary.");
-  EXPECT_EQ(inbox.event(VYR_MESSAGE_LOSS).word(), 2);
-}
-
-TEST_F(Scripted, TwoPrimariesDeliverEachMessageOnceHoweverTheyPackIt) {
-  start();
-  Inbox& inbox = subscribe("t", failover);
-  ScriptedSender one = sender("t"), two = sender("t");
-  asFailover(one, mode::Primary);
-  asFailover(two, mode::Primary);
-  const std::vector<Packet> ofOne = one.pieces("in pieces", 4), ofTwo = two.pieces("in pieces", 5);
-  two.send(ofTwo[0]);
-  one.send(ofOne);
-  one.send(one.batch({"b"}));
-  ASSERT_EQ(inbox.messages(2).size(), 2u);
-  two.send({ofTwo[1], two.batch({"b", "c"})});
-  EXPECT_EQ(inbox.messages(3), (Texts{"in pieces", "b", "c"}));
-  EXPECT_EQ(inbox.numbers(), (std::vector<std::uint64_t>{1, 2, 3}));
-}
-
-TEST_F(Scripted, TopicWithAGoBackTimeDeliversDuplicatesToo) {
-  start();
-  Inbox& inbox = subscribe("t", [](auto& topic) { failover(topic), topic.goback_time_milli = 100; });
-  ScriptedSender one = sender("t"), two = sender("t");
-  for (ScriptedSender* from : {&one, &two}) {
-    asFailover(*from, mode::Primary);
-    sendPackets(*from, 2);
-    inbox.messages(from == &one ? 2 : 4);
-  }
-  EXPECT_EQ(inbox.numbers(), (std::vector<std::uint64_t>{1, 2, 1, 2}));
 }
 
 // ---- Streams that are refused or ended ----

@@ -46,8 +46,8 @@ void takeOver(VyrRxInstance& instance, vyrRxStream& stream, SequenceNumber start
   stream.failoverStart = instance.clock;
   const AckPoint delivered = stream.ack.newestDelivered;
   vyr_log(instance.logger, text, stream.idText, old, start, delivered.packet, stream.lead.get(),
-          stream.announced.oldest, delivered.message, stream.topic->nextMessage.get(), stream.announced.first,
-          stream.mode.get());
+          stream.announced.oldest, delivered.nextMessage, stream.topic->nextMessage.get(),
+          stream.announced.first, stream.mode.get());
 }
 
 void becomePrimaryByData(const Arrival& arrival, vyrRxStream& stream) {
@@ -70,10 +70,10 @@ std::uint64_t deliveredPosition(const vyrRxTopic& topic) {
 
 // False when the point has to wait.
 bool ack_position_update(VyrRxInstance& instance, vyrRxStream& stream, AckPoint point) {
-  if (point.message > deliveredPosition(*stream.topic)) return false;
+  if (point.nextMessage > deliveredPosition(*stream.topic)) return false;
   AckPoint& newest = stream.ack.newestDelivered;
-  if (point.message < newest.message ||
-      (point.message == newest.message && !point.packet.after(newest.packet)))
+  if (point.nextMessage < newest.nextMessage ||
+      (point.nextMessage == newest.nextMessage && !point.packet.after(newest.packet)))
     return true;
   newest = point;
   if (stream.acknowledges() && raiseAckPosition(stream, point.packet + 1) && stream.ack.fast)
@@ -83,18 +83,19 @@ bool ack_position_update(VyrRxInstance& instance, vyrRxStream& stream, AckPoint 
 
 // Leaves points whose message numbers are evenly spread.
 void thinOut(std::vector<AckPoint>& points) {
-  const std::uint64_t lowest = points.front().message;
-  const double step = static_cast<double>(points.back().message - lowest) / mostAckPoints;
+  const std::uint64_t lowest = points.front().nextMessage;
+  const double step = static_cast<double>(points.back().nextMessage - lowest) / mostAckPoints;
   std::size_t kept = 1;
   for (std::size_t index = 1; index < points.size(); ++index)
-    if (static_cast<double>(points[index].message - lowest) > static_cast<double>(kept) * step)
+    if (static_cast<double>(points[index].nextMessage - lowest) > static_cast<double>(kept) * step)
       points[kept++] = points[index];
   points.resize(kept);
 }
 
 // A point that goes is covered when a later packet is acknowledged.
 void reduce(std::vector<AckPoint>& points) {
-  std::sort(points.begin(), points.end(), [](AckPoint a, AckPoint b) { return a.message < b.message; });
+  std::sort(points.begin(), points.end(),
+            [](AckPoint a, AckPoint b) { return a.nextMessage < b.nextMessage; });
   const auto doubles = std::ranges::unique(points, {}, &AckPoint::packet);
   points.erase(doubles.begin(), doubles.end());
   if (points.size() > mostAckPoints) thinOut(points);
@@ -151,14 +152,16 @@ void takeAckPoints(VyrRxInstance& instance, vyrRxStream& stream, const ReceivedP
     stream.announced.oldest = std::max(stream.announced.oldest, numbers->oldest);
     stream.announced.first = std::max(stream.announced.first, numbers->first);
     if (stream.isBackup() && spm.lead.atOrAfter(spm.trail)) {
-      note_failover_ack_point(instance, stream, {spm.trail, numbers->oldest});
+      note_failover_ack_point(instance, stream, {spm.trail - 1, numbers->oldest});
       note_failover_ack_point(instance, stream, {spm.lead, numbers->first});
     }
   }
   if (const auto& checkpoints = spm.options.checkpoints) {
     release_failover_ack_points(instance, stream);
-    for (std::size_t index = 0; index < checkpoints->size(); ++index)
-      note_failover_ack_point(instance, stream, (*checkpoints)[index]);
+    for (std::size_t index = 0; index < checkpoints->size(); ++index) {
+      const Checkpoint checkpoint = (*checkpoints)[index];
+      note_failover_ack_point(instance, stream, {checkpoint.packet, checkpoint.message});
+    }
   }
 }
 

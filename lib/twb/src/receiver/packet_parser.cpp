@@ -85,7 +85,7 @@ bool deliverBatch(const Parse& parse, const PayloadHead& head, BufferHold buffer
   countReceived(parse, head.count,
                 head.rest.size() - head.count * batchedLengthWord - (headersCount ? 0 : headerBytes));
   if (duplicates > 0 && duplicates == head.count) {
-    noteDuplicatePacket(parse.instance, parse.stream, {parse.sequence, parse.first + head.count - 1});
+    noteDuplicatePacket(parse.instance, parse.stream, {parse.sequence, parse.first + head.count});
     return true;
   }
   if (parse.topic.isFailover()) logFirstAfterFailover(parse.instance, parse.stream);
@@ -140,7 +140,7 @@ bool process_frag_msg(const Parse& parse, const PayloadHead& head, double receiv
     discardUnfinished(parse.instance, stream, [&](const Reassembly& unfinished) {
       return unfinished.firstPacket == piece->firstPacket;
     });
-    noteDuplicatePacket(parse.instance, stream, {parse.sequence, parse.first});
+    noteDuplicatePacket(parse.instance, stream, {parse.sequence, parse.first + 1});
     return true;
   }
   PieceResult result = addPiece(stream.fragments, *piece, receiveTime, parse.instance.clock);

@@ -168,9 +168,9 @@ void printWindows(const VyrLogRecord& record, const vyrRxStream& stream) {
   if (!stream.isBackup()) return;
   const std::vector<AckPoint>& points = stream.ack.points;
   print(record, "GLBs: Psn : {0}, Msn: {1}, Next: {2}, nGlbs: {3} {4} {5} \n",
-        stream.ack.newestDelivered.packet, stream.ack.newestDelivered.message, topic.nextMessage,
-        points.size(), points.empty() ? 0 : points.front().message,
-        points.empty() ? 0 : points.back().message);
+        stream.ack.newestDelivered.packet, stream.ack.newestDelivered.nextMessage, topic.nextMessage,
+        points.size(), points.empty() ? 0 : points.front().nextMessage,
+        points.empty() ? 0 : points.back().nextMessage);
 }
 
 void printQueues(const VyrLogRecord& record, const vyrRxStream& stream) {

@@ -61,8 +61,11 @@ struct Repair {
 
 enum class AckLevel { none, onReceipt, byApplication };
 
-// A packet that may be acknowledged once the topic has delivered a message.
-using AckPoint = Checkpoint;
+// A packet that may be acknowledged once the topic has delivered all messages before `nextMessage`.
+struct AckPoint {
+  SequenceNumber packet;
+  std::uint64_t nextMessage = 0;
+};
 
 struct Acknowledgement {
   // Constant.

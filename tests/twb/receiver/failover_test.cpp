@@ -1,0 +1,150 @@
+// Failover topics against a primary and a backup that are played by hand: they pack, drop and fall silent.
+#include <algorithm>
+
+#include "tests/twb/receiver/receiving.h"
+
+namespace receiving {
+namespace {
+
+using namespace std::chrono_literals;
+
+class Failover : public Receiving {
+ protected:
+  static void setRole(ScriptedSender& stream, std::uint8_t role) {
+    stream.info.mode = role;
+    stream.messageInfo = stream.messageInfo.value_or(MessageInfo{});
+    stream.messageInfo->reliability = role;
+  }
+
+  // The next messages of the stream, each named after its number.
+  static std::vector<Packet> pack(ScriptedSender& stream, int messages, int inPacket = 1) {
+    std::vector<Packet> packets;
+    for (; messages > 0; messages -= inPacket) {
+      std::vector<Bytes> contents;
+      for (int index = 0; index < inPacket; ++index)
+        contents.push_back(std::to_string(stream.messageInfo->first + index));
+      packets.push_back(stream.batch(contents));
+    }
+    return packets;
+  }
+
+  // The stream repairs what is asked of it until the topic has that many messages, or is told of a loss.
+  Texts repairUntil(ScriptedSender& stream, std::size_t count) {
+    eventually([&] {
+      while (const auto request = stream.next([](const Packet& p) { return !p.requested().empty(); }, 1ms))
+        stream.repair(*request);
+      return inbox.messages().size() >= count || !inbox.events(VYR_MESSAGE_LOSS).empty();
+    });
+    return inbox.messages();
+  }
+
+  static Texts numbered(int count) {
+    Texts all;
+    for (int number = 1; number <= count; ++number) all.push_back(std::to_string(number));
+    return all;
+  }
+
+  Inbox& begin() {
+    start();
+    return subscribe("t", failover);
+  }
+
+  Inbox& inbox = begin();
+  ScriptedSender primary = sender("t"), backup = sender("t");
+};
+
+TEST_F(Failover, BackupReplaysWhatThePrimaryLeftUnsent) {
+  setRole(primary, mode::Primary);
+  setRole(backup, mode::BackupWithReplay);
+  backup.info.feedback = Feedback::ack;
+  backup.info.ackWindow = 1000;
+  backup.send(backup.spm());
+  sendPackets(primary, 3);
+  ASSERT_EQ(inbox.messages(3).size(), 3u);
+
+  // It may forget the packets whose messages have come by the primary.
+  sendPackets(backup, 5, {1, 2, 3, 4, 5});
+  Packet spm = backup.spm();
+  spm.set(checkpointsOption({{2, 3}, {3, 4}, {4, 5}}));
+  backup.send(spm);
+  EXPECT_TRUE(acknowledges(backup, 4));
+
+  setRole(backup, mode::Primary);
+  backup.send(backup.spm());
+  const Packet request = backup.next([](const Packet& ack) { return ack.has(OptionType::nakList); }).value();
+  EXPECT_EQ(request.requested(), (Numbers{3, 4, 5}));
+  backup.repair(request);
+  EXPECT_EQ(inbox.messages(5), (Texts{"1", "2", "3", "4", "5"}));
+  const Event changed = inbox.event(VYR_RELIABILITY_CHANGED);
+  EXPECT_EQ(changed.text, "Stream became primary.");
+  EXPECT_EQ(changed.word(), VYR_RELIABLE_FAILOVER_PRIM);
+  EXPECT_TRUE(inbox.events(VYR_MESSAGE_LOSS).empty());
+}
+
+TEST_F(Failover, BackupWithoutReplayTakesOverByItsFirstDataAndTheGapIsTold) {
+  setRole(primary, mode::Primary);
+  setRole(backup, mode::Backup);
+  backup.send(backup.spm());
+  sendPackets(primary, 2);
+  ASSERT_EQ(inbox.messages(2).size(), 2u);
+  sendPackets(backup, 5, {1, 2, 3, 4});
+  EXPECT_EQ(inbox.messages(3), (Texts{"1", "2", "5"}));
+  EXPECT_EQ(inbox.numbers(), (std::vector<std::uint64_t>{1, 2, 5}));
+  EXPECT_EQ(inbox.event(VYR_RELIABILITY_CHANGED).text, "Stream is now primary.");
+  EXPECT_EQ(inbox.event(VYR_MESSAGE_LOSS).word(), 2);
+}
+
+TEST_F(Failover, TwoPrimariesDeliverEachMessageOnceHoweverTheyPackIt) {
+  ScriptedSender &one = primary, &two = backup;
+  setRole(one, mode::Primary);
+  setRole(two, mode::Primary);
+  const std::vector<Packet> ofOne = one.pieces("in pieces", 4), ofTwo = two.pieces("in pieces", 5);
+  two.send(ofTwo[0]);
+  one.send(ofOne);
+  one.send(one.batch({"b"}));
+  ASSERT_EQ(inbox.messages(2).size(), 2u);
+  two.send({ofTwo[1], two.batch({"b", "c"})});
+  EXPECT_EQ(inbox.messages(3), (Texts{"in pieces", "b", "c"}));
+  EXPECT_EQ(inbox.numbers(), (std::vector<std::uint64_t>{1, 2, 3}));
+}
+
+TEST_F(Failover, TopicWithAGoBackTimeDeliversDuplicatesToo) {
+  Inbox& goesBack = subscribe("back", [](auto& topic) { failover(topic), topic.goback_time_milli = 100; });
+  ScriptedSender one = sender("back"), two = sender("back");
+  for (ScriptedSender* from : {&one, &two}) {
+    setRole(*from, mode::Primary);
+    sendPackets(*from, 2);
+    goesBack.messages(from == &one ? 2 : 4);
+  }
+  EXPECT_EQ(goesBack.numbers(), (std::vector<std::uint64_t>{1, 2, 1, 2}));
+}
+
+// ---- Nothing is lost that somebody still has ----
+
+TEST_F(Failover, BackupDropsNoPacketThatTheTopicLacks) {
+  setRole(primary, mode::Primary);
+  setRole(backup, mode::BackupWithReplay);
+  backup.info.feedback = Feedback::ack;
+  backup.info.ackWindow = 1000;
+  primary.send(pack(primary, 60, 10));
+  ASSERT_EQ(inbox.messages(60).size(), 60u);
+
+  pack(backup, 100, 10);
+  backup.info.ackRequest = 1;
+  std::uint32_t acknowledged = 1;
+  do {
+    backup.forgetBefore(acknowledged);
+    Packet spm = backup.spm();
+    spm.set(checkpointsOption({{3, 31}, {6, 61}, {8, 81}}));
+    backup.send(spm);
+    acknowledged = backup.next(Type::ack).value().sequence;
+  } while (acknowledged != backup.trail);
+  EXPECT_EQ(acknowledged, 7u);
+
+  setRole(backup, mode::Primary);
+  backup.send(backup.spm());
+  EXPECT_EQ(repairUntil(backup, 100), numbered(100));
+}
+
+}  // namespace
+}  // namespace receiving
