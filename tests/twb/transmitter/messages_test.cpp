@@ -371,6 +371,23 @@ TEST(Messages, OfABackupLeaveOnlyAsRepairsUntilItBecomesPrimary) {
   EXPECT_EQ(payloadOf(peer.next(Type::rdata, 301).value()).contents.at(0), "kept");
 }
 
+// So that receivers acknowledge no piece of it before they have the whole.
+TEST(Messages, OfABackupThatAreHalfOutCountAsBegunInItsSpms) {
+  const BridgedNetwork network(2);
+  ScriptedPeer peer(network[1], Carrier::udp, {Group, 5000});
+  Transmitter transmitter(network[0], smallConfig(), {SmallPendingQueue});
+  vyrTxTopicParameters parameters = topicTo({Group, 5000});
+  parameters.reliability = VYR_RELIABLE_FAILOVER_BU_RPLY;
+  parameters.heartbeat_interval_milli = 0;
+  Topic topic = transmitter.topic(parameters);
+  constexpr std::size_t pieces = 310;
+  ASSERT_EQ(topic.submit(Bytes(pieces * transmitter.inside().config.PacketSizeBytes, 'x')), 0);
+  const auto full = peer.next([](const Packet& packet) { return packet.lead == 300; });
+  ASSERT_TRUE(full);
+  EXPECT_EQ(messageInfoOf(*full).first, 2u);
+  for (const Checkpoint& checkpoint : checkpointsOf(*full)) EXPECT_EQ(checkpoint.nextMessage, 2u);
+}
+
 TEST(Messages, WaitForTheirBatchTimeAndAreTimed) {
   const BridgedNetwork network(2);
   ScriptedPeer peer(network[1], Carrier::udp, {Group, 5000});

@@ -105,7 +105,8 @@ void sendNewPacket(Pass& pass, PacketPtr owned) {
   vyrTxTopic& topic = pass.topic;
   Packet& packet = *owned;
   enterWindow(topic, owned, vyr_tx_clock_ms(topic.instance));
-  topic.sender.nextMessage = packet.nextMessage;
+  // Behind a piece this is the message after it: else receivers would acknowledge a message that they lack.
+  topic.sender.nextMessage = std::max(packet.nextMessage, packet.firstMessage + 1);
   pass.sentData = true;
   pass.failed = !send_single_packet(topic, pass.dataSockets,
                                     {PacketType::odata, packet.bytes(), packet.layout, &packet}, pass.events);

@@ -48,7 +48,7 @@ struct Sender {
   std::mutex lock;
   std::atomic<bool> fireOutWaits{false};  // for that lock; submitters let it go first
 
-  std::uint64_t nextMessage = 1;  // behind the lead
+  std::uint64_t nextMessage = 1;  // behind the lead, also where that is only a piece
   // Behind the last packet that was sent, or could not be. The lead rises before a packet waits for its
   // tokens.
   std::atomic<std::uint64_t> firstUnsentMessage{1};
