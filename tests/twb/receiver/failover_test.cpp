@@ -87,6 +87,8 @@ TEST_F(Failover, BackupWithoutReplayTakesOverByItsFirstDataAndTheGapIsTold) {
   backup.send(backup.spm());
   sendPackets(primary, 2);
   ASSERT_EQ(inbox.messages(2).size(), 2u);
+  const char* const askOnce[] = {"NACKRETRIESNCF=0"};
+  ASSERT_EQ(vyrRxChangeConfigurationParameters(&instance, 1, askOnce, nullptr), 0);
   sendPackets(backup, 5, {1, 2, 3, 4});
   EXPECT_EQ(inbox.messages(3), (Texts{"1", "2", "5"}));
   EXPECT_EQ(inbox.numbers(), (std::vector<std::uint64_t>{1, 2, 5}));
@@ -144,6 +146,65 @@ TEST_F(Failover, BackupDropsNoPacketThatTheTopicLacks) {
   setRole(backup, mode::Primary);
   backup.send(backup.spm());
   EXPECT_EQ(repairUntil(backup, 100), numbered(100));
+}
+
+struct Takeover {
+  const char* name;
+  Numbers lostByPrimary, lostByBackup;
+  bool toldByData;  // else by an SPM
+};
+
+class PlainBackup : public Failover, public testing::WithParamInterface<Takeover> {};
+INSTANTIATE_TEST_SUITE_P(Taking, PlainBackup,
+                         testing::Values(Takeover{"OverByData", {}, {61, 62, 63, 64}, true},
+                                         Takeover{"OverBySpm", {}, {61, 62, 63, 64}, false},
+                                         Takeover{"OverByDataBehindAHole", {41}, {}, true},
+                                         Takeover{"OverBySpmBehindAHole", {41}, {}, false}),
+                         [](const auto& one) { return one.param.name; });
+
+TEST_P(PlainBackup, RepairsWhatTheTopicLacks) {
+  setRole(primary, mode::Primary);
+  setRole(backup, mode::Backup);
+  backup.send(backup.spm());
+  sendPackets(primary, 60, GetParam().lostByPrimary);
+  ASSERT_GE(inbox.messages(GetParam().lostByPrimary.empty() ? 60 : 40).size(), 40u);
+
+  pack(backup, 60);
+  backup.send(backup.spm());
+  if (!GetParam().toldByData) {
+    setRole(backup, mode::Primary);
+    backup.send(backup.spm());
+  }
+  sendPackets(backup, 40, GetParam().lostByBackup);
+  EXPECT_EQ(repairUntil(backup, 100), numbered(100));
+}
+
+TEST_F(Failover, PlainBackupRepairsTheMessageInWhichItsPrimaryFailed) {
+  const Bytes large = "in twenty pieces, and one is lost";
+  setRole(primary, mode::Primary);
+  setRole(backup, mode::Backup);
+  backup.send(backup.spm());
+  std::vector<Packet> pieces = primary.pieces(large, 2);
+  pieces.erase(pieces.begin() + 5);
+  primary.send(pieces);
+  primary.send(primary.batch({"behind it"}));
+  settle();
+
+  pieces = backup.pieces(large, 2);
+  backup.send({pieces.begin() + 10, pieces.end()});
+  backup.send(backup.batch({"behind it"}));
+  EXPECT_EQ(repairUntil(backup, 2), (Texts{large, "behind it"}));
+}
+
+TEST_F(Failover, NewPrimaryBeginsInTimeHoweverItsHistoryIsPacked) {
+  setRole(primary, mode::Primary);
+  setRole(backup, mode::Primary);
+  primary.send(pack(primary, 1300, 10));
+  ASSERT_EQ(inbox.messages(1300).size(), 1300u);
+  pack(backup, 1500, 10);
+  pack(backup, 150);
+  backup.send(backup.spm());
+  EXPECT_EQ(repairUntil(backup, 1650), numbered(1650));
 }
 
 }  // namespace

@@ -163,6 +163,24 @@ TEST(ReceiverWindow, KeepsItsSlotsAcrossGrowthAndTheWrap) {
   EXPECT_EQ(window.emptyBefore(window.first() + 2000000000), 2000000000u);
 }
 
+TEST(ReceiverWindow, GoesBackWithAllThatStillFits) {
+  const SequenceNumber start{100};
+  for (const std::uint32_t size : {300u, 1000u}) {
+    VyrSqnWindow<int> window(size, start);
+    for (const int offset : {0, 150, 250}) *window.slot(start + offset) = offset + 1;
+    std::vector<int> gone;
+    window.retreat(120, [&](int value) { gone.push_back(value); });
+    EXPECT_EQ(window.first(), start - 120);
+    EXPECT_EQ(window.emptyBefore(start + 1000), 120u);
+    EXPECT_EQ(window.get(start + 150), 151);
+    EXPECT_EQ(gone, size == 300 ? std::vector{251} : std::vector<int>{});
+    EXPECT_EQ(window.get(start + 250), size == 300 ? 0 : 251);
+    window.retreat(5000, [&](int value) { gone.push_back(value); });
+    EXPECT_EQ(gone.size(), 3u);
+    EXPECT_EQ(window.emptyBefore(start), 5120u);
+  }
+}
+
 class ReceiverStream : public testing::Test {
  protected:
   ReceiverStream() {

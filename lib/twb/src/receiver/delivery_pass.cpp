@@ -1,6 +1,7 @@
 #include "lib/twb/src/receiver/delivery_pass.h"
 
 #include "lib/twb/src/receiver/events.h"
+#include "lib/twb/src/receiver/failover.h"
 #include "lib/twb/src/receiver/packet_parser.h"
 
 namespace kx::twb::rx {
@@ -113,6 +114,7 @@ bool runDeliveryPass(VyrRxInstance& instance, vyrRxStream& stream) {
   stream.lastDelivery = instance.clock;
   stream.counters.passes.add();
   sortLabelsIfDue(topic, instance.clock);
+  if (!stream.beginning.found && !findBeginning(instance, stream)) return false;
 
   // A failover topic counts messages instead: another stream may have brought them.
   Pass pass{instance, stream, instance.advanced.tellsLossAtOnce() && !topic.isFailover()};

@@ -3,8 +3,11 @@
 #include <algorithm>
 #include <utility>
 
+#include "lib/twb/src/packets/message_reader.h"
 #include "lib/twb/src/receiver/acknowledgement.h"
+#include "lib/twb/src/receiver/delivery_pass.h"
 #include "lib/twb/src/receiver/events.h"
+#include "lib/twb/src/receiver/loss_detection.h"
 #include "lib/twb/src/receiver/messages.h"
 #include "lib/twb/src/receiver/nak_generator.h"
 
@@ -27,6 +30,46 @@ JoinPoint joinRunningTopic(const ReceivedPacket& packet, MessageNumbers numbers,
   const std::uint64_t packets = history * (wanted - numbers.oldest) / (numbers.first - numbers.oldest);
   return {laterOf(packet.trail, packet.trail + static_cast<std::uint32_t>(packets) - marginOfGuess),
           JoinRule::guessedFromNumbers};
+}
+
+// ---- The look at the first packet ----
+
+constexpr std::int32_t leastWayBack = 64;
+
+// The first message that can be had whole from this packet on.
+std::uint64_t firstWholeMessage(const vyrRxPacket& packet) {
+  const std::optional<PayloadHead> head = readPayloadHead(packet.payload);
+  const std::optional<Piece> piece = head && head->isPiece ? readPiece(head->rest) : std::nullopt;
+  return packet.firstMessage + (piece && piece->offset > 0 ? 1 : 0);
+}
+
+// A topic that has had nothing yet takes whatever comes first.
+bool lacksMessagesBefore(const vyrRxTopic& topic, const vyrRxPacket& packet) {
+  const bool runs = topic.nextMessage != 1 || topic.packetsDelivered.total() != 0;
+  return runs && firstWholeMessage(packet) > topic.nextMessage;
+}
+
+void noteTrail(vyrRxStream& stream, SequenceNumber trail) {
+  stream.beginning.transmittersTrail = laterOf(stream.beginning.transmittersTrail, trail);
+}
+
+// False when there is nothing to be had from further back.
+bool goBack(VyrRxInstance& instance, vyrRxStream& stream) {
+  Beginning& beginning = stream.beginning;
+  const SequenceNumber first = stream.window.first(), trail = beginning.transmittersTrail;
+  // A transmitter that did not answer the last time will not do so now.
+  const bool answers = !beginning.wentBackTo || *beginning.wentBackTo == first;
+  if (!answers || !trail.before(first)) return false;
+
+  const SequenceNumber target = laterOf(trail, first - std::max(stream.lead.get() - first, leastWayBack));
+  beginning.wentBackTo = target;
+  stream.trail = target;
+  stream.window.retreat(first - target, [&](vyrRxPacket* packet) {
+    stream.counters.delivered.add();  // as far as the window's count goes: it will come again
+    bpool_put(*instance.packetPool, packet);
+  });
+  askFrom(instance, stream, target);
+  return true;
 }
 
 // ---- A backup becomes primary ----
@@ -116,7 +159,27 @@ std::optional<JoinPoint> joinFailover(const ReceivedPacket& packet, int feedback
   return JoinPoint{laterOf(packet.lead + 1, packet.trail), JoinRule::behindLead};
 }
 
+void leaveBeginningOpen(vyrRxStream& stream, SequenceNumber trail) {
+  stream.beginning = {.found = false, .transmittersTrail = trail};
+  // Else the transmitter would drop what may still be wanted.
+  Acknowledgement& ack = stream.ack;
+  ack.position = ack.lastSent = ack.fastTarget = earlierOf(trail, ack.position);
+}
+
+bool findBeginning(VyrRxInstance& instance, vyrRxStream& stream) {
+  const StreamHold hold(stream.lock);
+  VyrSqnWindow<vyrRxPacket*>& window = stream.window;
+  // The topic may have had these by another stream, so they are no losses. Its message numbers will tell.
+  const PacketLoss passed = lostAtHead(stream);
+  window.advance(passed.unrecoverable + passed.expired);
+  const vyrRxPacket* first = window.get(window.first());
+  if (first == nullptr || (lacksMessagesBefore(*stream.topic, *first) && goBack(instance, stream)))
+    return false;
+  return stream.beginning.found = true;
+}
+
 void takeFirstFailoverData(const Arrival& arrival, vyrRxStream& stream) {
+  noteTrail(stream, arrival.packet.trail);
   const MessageNumbers& numbers = *arrival.packet.options.numbers;
   vyr_log(arrival.instance.logger, message::firstMessage, stream.idText, numbers.first, numbers.oldest,
           stream.topic->nextMessage.get());
@@ -148,6 +211,7 @@ void release_failover_ack_points(VyrRxInstance& instance, vyrRxStream& stream) {
 void takeAckPoints(VyrRxInstance& instance, vyrRxStream& stream, const ReceivedPacket& spm) {
   // Only on a failover topic do the topic's message numbers say anything of a stream's packets.
   if (!stream.topic->isFailover()) return;
+  noteTrail(stream, spm.trail);
   if (const auto& numbers = spm.options.numbers) {
     stream.announced.oldest = std::max(stream.announced.oldest, numbers->oldest);
     stream.announced.first = std::max(stream.announced.first, numbers->first);

@@ -8,10 +8,22 @@
 namespace kx::twb::rx {
 
 // ---- Where does a stream begin? ----
+//
+// The join point is only a guess: a backup has followed another stream, and histories are packed unevenly. So
+// the stream looks at its first packet before it delivers it. When the topic expects an earlier message, and
+// the transmitter may still have it, the stream goes back and looks again, until it is in time or at the
+// transmitter's trail. What it gets twice is dropped as a duplicate. Until then it acknowledges nothing by
+// receipt.
 
 // None where a stream of a failover topic begins like any other.
 std::optional<JoinPoint> joinFailover(const ReceivedPacket& packet, int feedbackMode,
                                       const JoinWishes& wishes);
+
+// For a new stream. `trail` is its transmitter's.
+void leaveBeginningOpen(vyrRxStream& stream, SequenceNumber trail);
+
+// With the topic's operation lock, and no other. False while the stream waits for its first packet.
+bool findBeginning(VyrRxInstance& instance, vyrRxStream& stream);
 
 // These two need the stream lock. Only a primary sends data, whether or not its SPM has said so yet.
 void takeFirstFailoverData(const Arrival& arrival, vyrRxStream& stream);

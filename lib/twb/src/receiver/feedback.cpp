@@ -272,9 +272,12 @@ void submitResponsePack(VyrRxInstance& instance, std::uint8_t status, const Stre
 
 void answerHandshake(VyrRxInstance& instance, const vyrRxStream& stream, std::uint8_t status) {
   if (!stream.route.port) return;
-  submitResponsePack(instance, status, stream.address, stream.route, stream.trail);
+  // A transmitter that has its answer already takes another one for an acknowledgement.
+  const SequenceNumber number =
+      stream.acknowledges() ? earlierOf(stream.trail, stream.ack.position) : stream.trail.get();
+  submitResponsePack(instance, status, stream.address, stream.route, number);
   if (status == handshakeAccepted && answersBoth(stream.address, stream.route))
-    submitResponseTo(stream.route.path, instance, status, stream.address, stream.route, stream.trail);
+    submitResponseTo(stream.route.path, instance, status, stream.address, stream.route, number);
 }
 
 void sendResponse(VyrRxInstance& instance, const Response& response) {

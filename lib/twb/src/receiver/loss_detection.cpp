@@ -7,6 +7,7 @@
 #include "lib/twb/src/receiver/feedback.h"
 #include "lib/twb/src/receiver/messages.h"
 #include "lib/twb/src/receiver/nak_element.h"
+#include "lib/twb/src/receiver/nak_generator.h"
 
 namespace kx::twb::rx {
 namespace {
@@ -45,7 +46,8 @@ void passSettled(Pass& pass) {
   vyrRxStream& stream = pass.stream;
   VyrSqnWindow<NakSlot>& window = *stream.repair.window;
   window.advance(window.emptyBefore(stream.repair.lastExamined + 1));
-  if (stream.ack.level == AckLevel::onReceipt) raiseAckPosition(stream, window.first());
+  if (stream.ack.level == AckLevel::onReceipt && stream.beginning.found)
+    raiseAckPosition(stream, window.first());
   if (lostAtHead(stream).any()) schedule_stream_delivery(pass.instance, stream);
 }
 
@@ -79,7 +81,8 @@ void findHoles(Pass& pass) {
     if (stream.window.place(next) != WindowPlace::inside || repair.window->place(next) != WindowPlace::inside)
       return;
     if (poolIsShort && repair.elements > elementsUnderPoolPressure) return;
-    if (stream.window.get(next) == nullptr && !addElement(pass, next)) return;
+    const bool isHole = stream.window.get(next) == nullptr && !repair.window->get(next);
+    if (isHole && !addElement(pass, next)) return;
   }
 }
 
@@ -240,6 +243,14 @@ void retireNakElements(VyrRxInstance& instance, vyrRxStream& stream) {
   });
   repair.lastExamined = laterOf(repair.lastExamined, wanted - 1);
   repair.lastNaked = laterOf(repair.lastNaked, wanted - 1);
+}
+
+void askFrom(VyrRxInstance& instance, vyrRxStream& stream, SequenceNumber first) {
+  Repair& repair = stream.repair;
+  repair.window->retreat(std::max(repair.window->first() - first, 0),
+                         [&](const NakSlot& slot) { release(instance, stream, slot.element); });
+  repair.lastExamined = first - 1;
+  requestNakCycle(instance);
 }
 
 void releaseNakElements(VyrRxInstance& instance, vyrRxStream& stream) {

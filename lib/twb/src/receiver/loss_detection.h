@@ -13,6 +13,8 @@ std::uint64_t process_naks(VyrRxInstance& instance, vyrRxStream& stream);
 
 // Moves the NAK window past all that is delivered or behind the trail.
 void retireNakElements(VyrRxInstance& instance, vyrRxStream& stream);
+// Moves it back, and has the holes from there on asked for.
+void askFrom(VyrRxInstance& instance, vyrRxStream& stream, SequenceNumber first);
 void releaseNakElements(VyrRxInstance& instance, vyrRxStream& stream);
 
 // An NCF, or another receiver's NAK or ACK, was heard on a data port. False when it is not sound.

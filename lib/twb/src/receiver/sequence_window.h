@@ -62,6 +62,23 @@ class VyrSqnWindow {
     advance(count, [](const Slot&) {});
   }
 
+  // Moves back by any number of slots, and shows `leave` each filled one that then lies beyond the end, or
+  // for which there is no memory.
+  template <typename Leave>
+  void retreat(std::uint32_t count, Leave leave) {
+    if (count == 0) return;
+    if (const std::uint64_t wanted = std::min<std::uint64_t>(std::uint64_t{capacity_} + count, size_);
+        capacity_ > 0 && wanted > capacity_)
+      grow(static_cast<std::uint32_t>(wanted));
+    const std::uint32_t usable = std::min(size_, capacity_);
+    for (std::uint32_t offset = usable - std::min(count, usable); offset < usable; ++offset) {
+      Slot& going = at(first() + offset);
+      if (going) leave(going);
+      going = {};
+    }
+    first_ = first() - count;
+  }
+
   // Empties every slot, where the window stands.
   template <typename Leave>
   void clear(Leave leave) {

@@ -89,6 +89,15 @@ struct Acknowledgement {
   std::vector<AckPoint> points;
 };
 
+// ---- Failover ----
+
+// Where a stream of a failover topic begins is a guess until it delivers.
+struct Beginning {
+  bool found = true;                   // changes with the operation lock too, so either lets one read it
+  SequenceNumber transmittersTrail{};  // the stream's own may lie ahead of it
+  std::optional<SequenceNumber> wentBackTo{};
+};
+
 // ---- The stream ----
 
 enum class MbuState { none = 0, oneDestination = 1, severalDestinations = 3 };
@@ -170,6 +179,7 @@ struct vyrRxStream : std::enable_shared_from_this<vyrRxStream> {
   Route route;
   Repair repair;
   Acknowledgement ack;
+  Beginning beginning;
 
   // ---- Under the delivery lock ----
   QueueLink<vyrRxStream> deliveryLink;

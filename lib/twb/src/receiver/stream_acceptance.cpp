@@ -4,6 +4,7 @@
 
 #include "lib/twb/src/foundation/operation.h"
 #include "lib/twb/src/receiver/events.h"
+#include "lib/twb/src/receiver/failover.h"
 #include "lib/twb/src/receiver/feedback.h"
 #include "lib/twb/src/receiver/groups.h"
 #include "lib/twb/src/receiver/join_point.h"
@@ -392,6 +393,7 @@ StreamRef create_stream(const Candidate& candidate, SequenceNumber joinPoint) {
   stream->route = candidate.route;
   setRepair(candidate, stream->repair, joinPoint);
   setAcknowledgement(candidate, stream->ack, joinPoint);
+  if (candidate.topic->isFailover()) leaveBeginningOpen(*stream, candidate.packet.trail);
   return stream;
 }
 
@@ -417,7 +419,7 @@ StreamRef accept(const Candidate& candidate) {
     answer(candidate, handshakeRejected, joinPoint);
     return nullptr;
   }
-  answer(candidate, handshakeAccepted, joinPoint);
+  answer(candidate, handshakeAccepted, stream->ack.position);
   vyr_log(instance.logger, message::streamRecognised, stream->idText, stream->topicName,
           candidate.topic->slot, stream->sourceText, joinPoint, candidate.packet.lead, stream->ack.level,
           stream->unicast ? 1 : 0, candidate.terms.mbuProbe ? 1 : 0, candidate.terms.mbuDestination);
