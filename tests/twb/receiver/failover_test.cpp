@@ -38,6 +38,18 @@ class Failover : public Receiving {
     return inbox.messages();
   }
 
+  // The stream falls silent. Returns when the receiver has noticed that.
+  void timeOut(ScriptedSender& stream) {
+    stream.info.heartbeatTimeoutMilli = 1;
+    stream.send(stream.spm());
+    // The streams are looked at in their order, so it was noticed before this one's.
+    Inbox& other = subscribe("other");
+    ScriptedSender last = sender("other");
+    last.info.heartbeatTimeoutMilli = 1;
+    sendPackets(last, 1);
+    other.event(VYR_HEARTBEAT_TIMEOUT);
+  }
+
   static Texts numbered(int count) {
     Texts all;
     for (int number = 1; number <= count; ++number) all.push_back(std::to_string(number));
@@ -188,7 +200,7 @@ TEST_F(Failover, PlainBackupRepairsTheMessageInWhichItsPrimaryFailed) {
   pieces.erase(pieces.begin() + 5);
   primary.send(pieces);
   primary.send(primary.batch({"behind it"}));
-  settle();
+  timeOut(primary);
 
   pieces = backup.pieces(large, 2);
   backup.send({pieces.begin() + 10, pieces.end()});
@@ -205,6 +217,37 @@ TEST_F(Failover, NewPrimaryBeginsInTimeHoweverItsHistoryIsPacked) {
   pack(backup, 150);
   backup.send(backup.spm());
   EXPECT_EQ(repairUntil(backup, 1650), numbered(1650));
+}
+
+TEST_F(Failover, LastPrimaryLeavesWhatLiesBehindAHoleAndTheGapIsTold) {
+  setRole(primary, mode::Primary);
+  sendPackets(primary, 20, {11});
+  primary.info.heartbeatTimeoutMilli = 1;
+  primary.send(primary.spm());
+  inbox.event(VYR_HEARTBEAT_TIMEOUT);
+  Texts allButOne = numbered(20);
+  allButOne.erase(allButOne.begin() + 10);
+  EXPECT_EQ(inbox.messages(), allButOne);
+  EXPECT_EQ(inbox.event(VYR_MESSAGE_LOSS).word(), 1);
+}
+
+TEST_F(Failover, SilentPrimaryLeavesItsRestOnceABackupHasFilledTheHole) {
+  setRole(primary, mode::Primary);
+  setRole(backup, mode::Backup);
+  backup.send(backup.spm());
+  sendPackets(primary, 20, {11});
+  timeOut(primary);
+
+  pack(backup, 20);
+  sendPackets(backup, 1);
+  const PacketTest asksFor11 = [](const Packet& packet) {
+    return std::ranges::count(packet.requested(), 11u) != 0;
+  };
+  ASSERT_TRUE(backup.next(asksFor11));
+  for (std::uint32_t sequence = 1; sequence <= 11; ++sequence) backup.send(backup.rdata(sequence));
+  EXPECT_EQ(inbox.messages(20), numbered(20));
+  EXPECT_EQ(repairUntil(backup, 21), numbered(21));
+  inbox.event(VYR_HEARTBEAT_TIMEOUT);
 }
 
 }  // namespace

@@ -5,8 +5,10 @@
 
 #include "lib/twb/src/packets/message_reader.h"
 #include "lib/twb/src/receiver/acknowledgement.h"
+#include "lib/twb/src/receiver/delivery.h"
 #include "lib/twb/src/receiver/delivery_pass.h"
 #include "lib/twb/src/receiver/events.h"
+#include "lib/twb/src/receiver/heartbeat.h"
 #include "lib/twb/src/receiver/loss_detection.h"
 #include "lib/twb/src/receiver/messages.h"
 #include "lib/twb/src/receiver/nak_generator.h"
@@ -145,6 +147,40 @@ void reduce(std::vector<AckPoint>& points) {
   points.pop_back();
 }
 
+// ---- The end ----
+
+// The first packet that a stream holds.
+struct Held {
+  SequenceNumber packet;
+  std::uint64_t message;  // the first that it brings
+};
+
+std::optional<Held> firstHeld(const vyrRxStream& stream) {
+  const VyrSqnWindow<vyrRxPacket*>& window = stream.window;
+  const SequenceNumber sequence = window.first() + window.emptyBefore(stream.lead.get() + 1);
+  const vyrRxPacket* packet = window.get(sequence);
+  if (packet == nullptr) return std::nullopt;
+  return Held{sequence, firstWholeMessage(*packet)};
+}
+
+// A silent stream can bring only what it holds.
+bool mayBringBefore(std::uint64_t message, const VyrRxInstance& instance, vyrRxStream& stream) {
+  const StreamHold hold(stream.lock);
+  if (stream.removed || stream.killed) return false;
+  if (!hasTimedOut(instance, stream)) return true;
+  const std::optional<Held> held = firstHeld(stream);
+  return held && held->message < message;
+}
+
+void passHoleBefore(SequenceNumber packet, VyrRxInstance& instance, vyrRxStream& stream) {
+  {
+    const StreamHold hold(stream.lock);
+    stream.trail = laterOf(stream.trail, packet);
+    stream.beginning.transmittersTrail = stream.trail;
+  }
+  schedule_stream_delivery(instance, stream);
+}
+
 }  // namespace
 
 // ---- Where does a stream begin? ----
@@ -236,6 +272,28 @@ void followAsBackup(VyrRxInstance& instance, vyrRxStream& stream) {
     if (stream.ack.fast) schedule_stream_nak(instance, stream);
   }
   stream.trail = laterOf(stream.trail, stream.ack.newestDelivered.packet);
+}
+
+// ---- When may it go? ----
+
+bool awaitsOthers(VyrRxInstance& instance, vyrRxStream& stream, std::span<const StreamRef> streams) {
+  const vyrRxTopic& topic = *stream.topic;
+  StreamHold hold(stream.lock);
+  if (stream.removed || stream.killed || topic.closing || !hasTimedOut(instance, stream)) return false;
+  const std::optional<Held> held = firstHeld(stream);
+  hold.unlock();
+
+  const auto othersMayBringBefore = [&](std::uint64_t message) {
+    return std::ranges::any_of(streams, [&](const StreamRef& other) {
+      return other->topic == stream.topic && other.get() != &stream &&
+             mayBringBefore(message, instance, *other);
+    });
+  };
+  if (!held || !othersMayBringBefore(never)) return false;
+  // One hole at a time: the others may have what the next one lacks.
+  if (held->message <= topic.nextMessage || !othersMayBringBefore(held->message))
+    passHoleBefore(held->packet, instance, stream);
+  return true;
 }
 
 // ---- What does it deliver? ----

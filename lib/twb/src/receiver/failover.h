@@ -2,6 +2,8 @@
 // them as they like. The topic delivers each number once, from the stream that brings it first.
 #pragma once
 
+#include <span>
+
 #include "lib/twb/src/receiver/arrival.h"
 #include "lib/twb/src/receiver/join_point.h"
 
@@ -40,6 +42,13 @@ void release_failover_ack_points(VyrRxInstance& instance, vyrRxStream& stream);
 void takeAckPoints(VyrRxInstance& instance, vyrRxStream& stream, const ReceivedPacket& spm);
 // After each SPM of a backup.
 void followAsBackup(VyrRxInstance& instance, vyrRxStream& stream);
+
+// ---- When may it go? ----
+
+// With the list of all streams, and no lock. True for a stream that has timed out and still holds messages,
+// while another stream of its topic may bring some, too: then it hands out only what the topic has reached,
+// or what nobody will bring. Alone, it delivers its rest, and the gaps are told.
+bool awaitsOthers(VyrRxInstance& instance, vyrRxStream& stream, std::span<const StreamRef> streams);
 
 // ---- What does it deliver? With the topic's operation lock, and no other ----
 

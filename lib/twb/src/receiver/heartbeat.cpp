@@ -3,6 +3,7 @@
 #include "lib/twb/src/receiver/delivery.h"
 #include "lib/twb/src/receiver/delivery_pass.h"
 #include "lib/twb/src/receiver/events.h"
+#include "lib/twb/src/receiver/failover.h"
 #include "lib/twb/src/receiver/messages.h"
 #include "lib/twb/src/receiver/streams.h"
 
@@ -24,15 +25,9 @@ std::uint64_t timeoutOf(const VyrRxInstance& instance, const vyrRxStream& stream
                   port.socket.closing ? 0 : port.attendance.caughtUpAt(instance.clock));
 }
 
-bool hasTimedOut(const VyrRxInstance& instance, const vyrRxStream& stream) {
-  return instance.clock >= timeoutOf(instance, stream);
-}
-
-// Nobody will fill the holes now, so what came behind them is delivered. On a failover topic another stream
-// may bring what they lack, and must not find it passed over. True while something is left.
+// Nobody will fill the holes now, so what came behind them is delivered. True while something is left.
 bool deliverTheRest(VyrRxInstance& instance, vyrRxStream& stream) {
-  if (stream.hasData() && !stream.topic->isFailover())
-    stream.trail = laterOf(stream.trail, stream.lead.get() + 1);
+  if (stream.hasData()) giveRepairsUp(stream);
   if (!hasMoreToDeliver(stream)) return false;
   schedule_stream_delivery(instance, stream);
   return true;
@@ -71,8 +66,9 @@ void tellTimeout(VyrRxInstance& instance, const vyrRxStream& stream) {
 }
 
 // Gives the time at which the stream wants to be looked at again.
-std::uint64_t check(VyrRxInstance& instance, vyrRxStream& stream) {
+std::uint64_t check(VyrRxInstance& instance, vyrRxStream& stream, std::span<const StreamRef> streams) {
   const std::uint64_t soon = instance.clock + instance.advanced.NackGenerCycle;
+  if (stream.topic->isFailover() && awaitsOthers(instance, stream, streams)) return soon;
   StreamHold hold(stream.lock);
   if (stream.removed || !stream.isAnnounced) return never;
   if (!isFinished(instance, stream))
@@ -115,8 +111,12 @@ std::uint64_t checkHeartbeats(VyrRxInstance& instance, std::span<const StreamRef
   // An SPM may shorten a time-out, or give one to a stream that had none.
   constexpr std::uint64_t longestInterval = 250;
   std::uint64_t next = instance.clock + longestInterval;
-  for (const StreamRef& stream : streams) next = std::min(next, check(instance, *stream));
+  for (const StreamRef& stream : streams) next = std::min(next, check(instance, *stream, streams));
   return next;
+}
+
+bool hasTimedOut(const VyrRxInstance& instance, const vyrRxStream& stream) {
+  return instance.clock >= timeoutOf(instance, stream);
 }
 
 void tellLosses(VyrRxInstance& instance, vyrRxStream& stream) {

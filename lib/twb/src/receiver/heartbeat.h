@@ -10,6 +10,9 @@ namespace kx::twb::rx {
 // Without any lock held. Gives the time of the next check, which lies in the future.
 std::uint64_t checkHeartbeats(VyrRxInstance& instance, std::span<const StreamRef> streams);
 
+// Under the stream lock.
+bool hasTimedOut(const VyrRxInstance& instance, const vyrRxStream& stream);
+
 // Logs and raises the losses that delivery has counted since the last call. Without any lock held.
 void tellLosses(VyrRxInstance& instance, vyrRxStream& stream);
 

@@ -82,6 +82,11 @@ bool raiseTrail(const VyrRxInstance& instance, vyrRxStream& stream, SequenceNumb
   return passed;
 }
 
+void giveRepairsUp(vyrRxStream& stream) {
+  stream.trail = laterOf(stream.trail, stream.lead.get() + 1);
+  stream.beginning.transmittersTrail = stream.trail;
+}
+
 void logDiscarded(const VyrRxInstance& instance, const vyrRxStream& stream, const Reassembly& unfinished) {
   vyr_log(instance.logger, message::incompleteMessageThrown, stream.idText, unfinished.firstPacket,
           unfinished.firstPacket, unfinished.total, unfinished.bytes, unfinished.pieces);

@@ -30,6 +30,9 @@ void refresh_stream_response_mark(VyrRxInstance& instance, vyrRxStream& stream);
 // Takes a trail that lies ahead. True when it has passed packets that were not delivered yet.
 bool raiseTrail(const VyrRxInstance& instance, vyrRxStream& stream, SequenceNumber trail);
 
+// Nothing that the stream lacks will come any more.
+void giveRepairsUp(vyrRxStream& stream);
+
 // Throws the unfinished messages away for which `goes` is true.
 template <typename Condition>
 void discardUnfinished(const VyrRxInstance& instance, vyrRxStream& stream, Condition goes);
