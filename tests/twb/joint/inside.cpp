@@ -2,6 +2,7 @@
 
 #include "lib/twb/src/transmitter/instance.h"
 #include "lib/twb/src/transmitter/topic.h"
+#include "lib/twb/src/transmitter/topic_changes.h"
 
 namespace joint {
 
@@ -9,6 +10,10 @@ using namespace kx::twb;
 
 void setFirstSequence(std::int32_t instance, std::uint32_t sequence) {
   tx::findInstance(instance)->topics.firstSequence = SequenceNumber{sequence};
+}
+
+void becomePrimary(vyrTxTopicHandle topic) {
+  tx::request_tx_topic_reliability(*tx::holdTopic(topic).topic, VYR_RELIABLE_FAILOVER_PRIM, nullptr);
 }
 
 int addMbuDestination(vyrTxTopicHandle topic, const vyrTxDestination& destination, int* error) {

@@ -1,4 +1,4 @@
-// The two things that the joint runs need of a transmitter and that no public operation does.
+// What the joint runs need of a transmitter and no public operation does.
 #pragma once
 
 #include <cstdint>
@@ -8,6 +8,7 @@
 namespace joint {
 
 void setFirstSequence(std::int32_t instance, std::uint32_t sequence);
+void becomePrimary(vyrTxTopicHandle topic);
 int addMbuDestination(vyrTxTopicHandle topic, const vyrTxDestination& destination, int* error);
 
 }  // namespace joint

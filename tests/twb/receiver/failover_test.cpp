@@ -166,6 +166,10 @@ struct Takeover {
   bool toldByData;  // else by an SPM
 };
 
+void PrintTo(const Takeover& one, std::ostream* stream) {
+  *stream << one.name;
+}
+
 class PlainBackup : public Failover, public testing::WithParamInterface<Takeover> {};
 INSTANTIATE_TEST_SUITE_P(Taking, PlainBackup,
                          testing::Values(Takeover{"OverByData", {}, {61, 62, 63, 64}, true},

@@ -1,0 +1,71 @@
+// A primary and its backup, which packs and drops as it likes.
+#include "tests/twb/joint/inside.h"
+#include "tests/twb/joint/series.h"
+
+namespace joint {
+namespace {
+
+struct Backup {
+  const char* name;
+  int reliability, feedback;
+};
+void PrintTo(const Backup& backup, std::ostream* stream) {
+  *stream << backup.name;
+}
+
+class FailoverTo : public testing::TestWithParam<Backup> {};
+INSTANTIATE_TEST_SUITE_P(Joint, FailoverTo,
+                         testing::Values(Backup{"Plain", VYR_RELIABLE_FAILOVER_BU, VYR_FEEDBACK_NAK},
+                                         Backup{"Replaying", VYR_RELIABLE_FAILOVER_BU_RPLY,
+                                                VYR_FEEDBACK_WAIT1_ACK}),
+                         NameOfCase());
+
+Change<vyrTxTopicParameters> as(int reliability, int feedback) {
+  return [=](vyrTxTopicParameters& topic) {
+    topic.reliability = reliability;
+    topic.feedback_mode = feedback;
+    topic.ack_interval_milli = 20;
+    if (feedback != VYR_FEEDBACK_NAK) topic.history_size_packets = 1;  // besides what is not acknowledged
+  };
+}
+
+TEST_P(FailoverTo, LosesNotEvenTheMessageInWhichThePrimaryDied) {
+  Network network(3);
+  Receiver receiver(&network[2], Multicast);
+  const Inbox inbox(receiver, [](auto& topic) { topic.reliability_level = VYR_RELIABLE_FAILOVER; });
+  Transmitter doomed(&network[0], Multicast), heir(&network[1], Multicast);
+  Outlet primary(doomed, as(VYR_RELIABLE_FAILOVER_PRIM, VYR_FEEDBACK_NAK));
+  Outlet backup(heir, as(GetParam().reliability, GetParam().feedback));
+
+  Series sent = ofOneSize(200, 300);
+  std::uint32_t last = 0;
+  for (const Bytes& message : sent) {
+    last = primary.submit(message);
+    backup.submit(message);
+  }
+  ASSERT_TRUE(inbox.waitFor(sent.size()));
+
+  // In about 150 pieces.
+  sent.push_back(numberedMessage(200, 200000));
+  network.wire().setRule([=, dead = false](const Crossing& crossing) mutable {
+    dead |= crossing.from == 0 && crossing.type == Type::odata && crossing.sequence > last + 70;
+    return dead && crossing.from == 0 ? Drop : Pass;
+  });
+  primary.submit(sent.back());
+  backup.submit(sent.back());
+  if (GetParam().feedback == VYR_FEEDBACK_WAIT1_ACK) {
+    const std::size_t acks = network.wire().count(Type::ack);
+    ASSERT_TRUE(eventually([&] { return network.wire().count(Type::ack) > acks + 10; }));
+  }
+
+  becomePrimary(backup.handle);
+  for (const Bytes& message : ofOneSize(100, 300, 201)) {
+    backup.submit(message);
+    sent.push_back(message);
+  }
+  EXPECT_TRUE(gets(inbox, sent));
+  EXPECT_EQ(inbox.events.count(VYR_MESSAGE_LOSS), 0);
+}
+
+}  // namespace
+}  // namespace joint
