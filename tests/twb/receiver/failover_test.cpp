@@ -212,6 +212,55 @@ TEST_F(Failover, PlainBackupRepairsTheMessageInWhichItsPrimaryFailed) {
   EXPECT_EQ(repairUntil(backup, 2), (Texts{large, "behind it"}));
 }
 
+// It has nothing to repair from, but the receiver holds all but one of the messages that it did not deliver.
+TEST_F(Failover, WhatThePrimaryHasBroughtComesBeforeABackupThatDroppedIt) {
+  setRole(primary, mode::Primary);
+  setRole(backup, mode::Backup);
+  backup.send(backup.spm());
+  sendPackets(primary, 60, {41});
+  ASSERT_EQ(inbox.messages(40).size(), 40u);
+  pack(backup, 60);
+  backup.forgetBefore(61);
+  sendPackets(backup, 10);
+  Texts allButOne = numbered(70);
+  allButOne.erase(allButOne.begin() + 40);
+  EXPECT_EQ(inbox.messages(69), allButOne);
+  EXPECT_EQ(inbox.event(VYR_MESSAGE_LOSS).word(), 1);
+}
+
+struct SlowReader {
+  static void onMessage(const vyrMessage* message, void* reader) {
+    auto& self = *static_cast<SlowReader*>(reader);
+    const std::lock_guard waiting(self.busy);
+    Inbox::onMessage(message, self.inbox);
+  }
+  std::mutex busy;
+  void* inbox = nullptr;
+};
+
+TEST_F(Failover, MessagesThatWaitForASlowReaderComeBeforeABackupThatDroppedThem) {
+  SlowReader reader;
+  Inbox& slow = subscribe("slow", [&](vyrRxTopicParameters& topic) {
+    failover(topic);
+    reader.inbox = std::exchange(topic.user, &reader);
+    topic.on_message = SlowReader::onMessage;
+  });
+  ScriptedSender first = sender("slow"), second = sender("slow");
+  setRole(first, mode::Primary);
+  setRole(second, mode::Backup);
+  {
+    const std::lock_guard busy(reader.busy);
+    second.send(second.spm());
+    sendPackets(first, 200);
+    pack(second, 200);
+    second.forgetBefore(201);
+    sendPackets(second, 10);
+    settle();
+  }
+  EXPECT_EQ(slow.messages(210), numbered(210));
+  close(slow);
+}
+
 TEST_F(Failover, NewPrimaryBeginsInTimeHoweverItsHistoryIsPacked) {
   setRole(primary, mode::Primary);
   setRole(backup, mode::Primary);

@@ -181,6 +181,19 @@ void passHoleBefore(SequenceNumber packet, VyrRxInstance& instance, vyrRxStream&
   schedule_stream_delivery(instance, stream);
 }
 
+// True while the stream has messages before that one to hand out. Their successor does not wait for repairs
+// of what lies between them: its own beginning would put an end to these messages.
+bool handsOutBefore(std::uint64_t message, VyrRxInstance& instance, vyrRxStream& stream) {
+  StreamHold hold(stream.lock);
+  const bool delivers = stream.beginning.found || stream.beginning.gap != GapAhead::unknown;
+  if (stream.removed || stream.killed || !stream.isAnnounced || !delivers) return false;
+  const std::optional<Held> held = firstHeld(stream);
+  hold.unlock();
+  if (!held || held->message >= message) return false;
+  passHoleBefore(held->packet, instance, stream);
+  return true;
+}
+
 }  // namespace
 
 // ---- Where does a stream begin? ----
@@ -209,9 +222,37 @@ bool findBeginning(VyrRxInstance& instance, vyrRxStream& stream) {
   const PacketLoss passed = lostAtHead(stream);
   window.advance(passed.unrecoverable + passed.expired);
   const vyrRxPacket* first = window.get(window.first());
-  if (first == nullptr || (lacksMessagesBefore(*stream.topic, *first) && goBack(instance, stream)))
+  if (first == nullptr) return false;
+  GapAhead& gap = stream.beginning.gap;
+  if (gap != GapAhead::accepted && lacksMessagesBefore(*stream.topic, *first)) {
+    if (gap == GapAhead::unknown && !goBack(instance, stream)) {
+      gap = GapAhead::found;
+      requestHeartbeatCheck(instance);
+    }
     return false;
-  return stream.beginning.found = true;
+  }
+  stream.beginning.found = true;
+  return true;
+}
+
+bool letsOthersGoFirst(VyrRxInstance& instance, vyrRxStream& stream, std::span<const StreamRef> streams) {
+  StreamHold hold(stream.lock);
+  if (stream.removed || stream.beginning.gap != GapAhead::found) return false;
+  const std::optional<Held> held = firstHeld(stream);
+  hold.unlock();
+  if (!held) return false;
+
+  bool waits = false;
+  for (const StreamRef& other : streams)
+    if (other->topic == stream.topic && other.get() != &stream)
+      waits |= handsOutBefore(held->message, instance, *other);
+  if (waits) return true;
+
+  hold.lock();
+  stream.beginning.gap = GapAhead::accepted;
+  hold.unlock();
+  schedule_stream_delivery(instance, stream);
+  return false;
 }
 
 void takeFirstFailoverData(const Arrival& arrival, vyrRxStream& stream) {

@@ -15,7 +15,7 @@ namespace kx::twb::rx {
 // the stream looks at its first packet before it delivers it. When the topic expects an earlier message, and
 // the transmitter may still have it, the stream goes back and looks again, until it is in time or at the
 // transmitter's trail. What it gets twice is dropped as a duplicate. Until then it acknowledges nothing by
-// receipt.
+// receipt. A gap that remains may lie in what other streams have received, so that is delivered first.
 
 // None where a stream of a failover topic begins like any other.
 std::optional<JoinPoint> joinFailover(const ReceivedPacket& packet, int feedbackMode,
@@ -26,6 +26,10 @@ void leaveBeginningOpen(vyrRxStream& stream, SequenceNumber trail);
 
 // With the topic's operation lock, and no other. False while the stream waits for its first packet.
 bool findBeginning(VyrRxInstance& instance, vyrRxStream& stream);
+
+// For the NAKGenerator, with the list of all streams and no lock. True while a stream waits for the others to
+// deliver what they hold of the gap before it.
+bool letsOthersGoFirst(VyrRxInstance& instance, vyrRxStream& stream, std::span<const StreamRef> streams);
 
 // These two need the stream lock. Only a primary sends data, whether or not its SPM has said so yet.
 void takeFirstFailoverData(const Arrival& arrival, vyrRxStream& stream);
@@ -45,7 +49,7 @@ void followAsBackup(VyrRxInstance& instance, vyrRxStream& stream);
 
 // ---- When may it go? ----
 
-// With the list of all streams, and no lock. True for a stream that has timed out and still holds messages,
+// Also for the NAKGenerator. True for a stream that has timed out and still holds messages,
 // while another stream of its topic may bring some, too: then it hands out only what the topic has reached,
 // or what nobody will bring. Alone, it delivers its rest, and the gaps are told.
 bool awaitsOthers(VyrRxInstance& instance, vyrRxStream& stream, std::span<const StreamRef> streams);

@@ -68,7 +68,9 @@ void tellTimeout(VyrRxInstance& instance, const vyrRxStream& stream) {
 // Gives the time at which the stream wants to be looked at again.
 std::uint64_t check(VyrRxInstance& instance, vyrRxStream& stream, std::span<const StreamRef> streams) {
   const std::uint64_t soon = instance.clock + instance.advanced.NackGenerCycle;
-  if (stream.topic->isFailover() && awaitsOthers(instance, stream, streams)) return soon;
+  if (stream.topic->isFailover() &&
+      (letsOthersGoFirst(instance, stream, streams) || awaitsOthers(instance, stream, streams)))
+    return soon;
   StreamHold hold(stream.lock);
   if (stream.removed || !stream.isAnnounced) return never;
   if (!isFinished(instance, stream))

@@ -91,11 +91,15 @@ struct Acknowledgement {
 
 // ---- Failover ----
 
-// Where a stream of a failover topic begins is a guess until it delivers.
+// A stream that can only begin behind a gap first lets the others deliver what they hold of it.
+enum class GapAhead { unknown, found, accepted };
+
+// Where a stream of a failover topic begins, or goes on as primary, is a guess until it delivers.
 struct Beginning {
-  bool found = true;                   // changes with the operation lock too, so either lets one read it
+  Relaxed<bool> found = true;
   SequenceNumber transmittersTrail{};  // the stream's own may lie ahead of it
   std::optional<SequenceNumber> wentBackTo{};
+  GapAhead gap = GapAhead::unknown;
 };
 
 // ---- The stream ----
