@@ -212,6 +212,28 @@ TEST_F(Failover, PlainBackupRepairsTheMessageInWhichItsPrimaryFailed) {
   EXPECT_EQ(repairUntil(backup, 2), (Texts{large, "behind it"}));
 }
 
+TEST_F(Failover, FormerPrimaryRepairsWhatItsSuccessorHasLost) {
+  setRole(primary, mode::Primary);
+  setRole(backup, mode::Backup);
+  backup.send(backup.spm());
+  sendPackets(primary, 10);
+  ASSERT_EQ(inbox.messages(10).size(), 10u);
+  pack(backup, 10);
+  setRole(primary, mode::Backup);
+  setRole(backup, mode::Primary);
+  primary.send(primary.spm());
+  backup.send(backup.spm());
+  sendPackets(backup, 10, {15});
+  ASSERT_EQ(inbox.messages(14).size(), 14u);
+
+  pack(primary, 10);
+  primary.send(primary.spm());
+  setRole(primary, mode::Primary);
+  primary.send(primary.spm());
+  sendPackets(primary, 5);
+  EXPECT_EQ(repairUntil(primary, 25), numbered(25));
+}
+
 // It has nothing to repair from, but the receiver holds all but one of the messages that it did not deliver.
 TEST_F(Failover, WhatThePrimaryHasBroughtComesBeforeABackupThatDroppedIt) {
   setRole(primary, mode::Primary);

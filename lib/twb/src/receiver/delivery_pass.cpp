@@ -41,6 +41,7 @@ bool passHoles(Pass& pass) {
 
 vyrRxPacket* takeInOrder(Pass& pass) {
   VyrSqnWindow<vyrRxPacket*>& window = pass.stream.window;
+  if (!pass.stream.beginning.found) return nullptr;  // it became primary during the pass
   if (window.get(window.first()) == nullptr && (!passHoles(pass) || pass.hasLossToTellFirst()))
     return nullptr;
   vyrRxPacket* buffer = window.get(window.first());

@@ -89,6 +89,7 @@ void takeOver(VyrRxInstance& instance, vyrRxStream& stream, SequenceNumber start
   const SequenceNumber old = stream.trail.exchange(start);
   stream.counters.trailMovedByFailover.add(static_cast<std::uint64_t>(old - start));
   stream.failoverStart = instance.clock;
+  stream.beginning = {.found = false, .transmittersTrail = stream.beginning.transmittersTrail};
   const AckPoint delivered = stream.ack.newestDelivered;
   vyr_log(instance.logger, text, stream.idText, old, start, delivered.packet, stream.lead.get(),
           stream.announced.oldest, delivered.nextMessage, stream.topic->nextMessage.get(),
