@@ -31,6 +31,8 @@ Change<vyrTxTopicParameters> as(int reliability, int feedback) {
 
 TEST_P(FailoverTo, LosesNotEvenTheMessageInWhichThePrimaryDied) {
   Network network(3);
+  const Rule rough = roughWire(1);
+  network.wire().setRule(rough);
   Receiver receiver(&network[2], Multicast);
   const Inbox inbox(receiver, [](auto& topic) { topic.reliability_level = VYR_RELIABLE_FAILOVER; });
   Transmitter doomed(&network[0], Multicast), heir(&network[1], Multicast);
@@ -49,7 +51,7 @@ TEST_P(FailoverTo, LosesNotEvenTheMessageInWhichThePrimaryDied) {
   sent.push_back(numberedMessage(200, 200000));
   network.wire().setRule([=, dead = false](const Crossing& crossing) mutable {
     dead |= crossing.from == 0 && crossing.type == Type::odata && crossing.sequence > last + 70;
-    return dead && crossing.from == 0 ? Drop : Pass;
+    return dead && crossing.from == 0 ? Drop : rough(crossing);
   });
   primary.submit(sent.back());
   backup.submit(sent.back());

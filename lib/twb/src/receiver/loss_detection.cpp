@@ -63,7 +63,7 @@ bool addElement(Pass& pass, SequenceNumber sequence) {
     return false;
   }
   slot->element = new (memory) vyrNakElement(makeNakElement(sequence, slot->seen, pass.stream, pass.context));
-  repair.lastNaked = sequence;
+  repair.lastNaked = laterOf(repair.lastNaked, sequence);
   repair.elements.add();
   instance.counters.nakElements.add();
   pass.stream.counters.naksCreated.add();
