@@ -1,4 +1,6 @@
 // A primary and its backup, which packs and drops as it likes.
+#include <atomic>
+
 #include "tests/twb/joint/inside.h"
 #include "tests/twb/joint/series.h"
 
@@ -60,12 +62,55 @@ TEST_P(FailoverTo, LosesNotEvenTheMessageInWhichThePrimaryDied) {
     ASSERT_TRUE(eventually([&] { return network.wire().count(Type::ack) > acks + 10; }));
   }
 
-  becomePrimary(backup.handle);
+  setReliability(backup.handle, VYR_RELIABLE_FAILOVER_PRIM);
   for (const Bytes& message : ofOneSize(100, 300, 201)) {
     backup.submit(message);
     sent.push_back(message);
   }
   EXPECT_TRUE(gets(inbox, sent));
+  EXPECT_EQ(inbox.events.count(VYR_MESSAGE_LOSS), 0);
+}
+
+class ChangingRoles : public testing::TestWithParam<int> {};
+INSTANTIATE_TEST_SUITE_P(Joint, ChangingRoles, testing::Values(1, 7, 11));
+
+// Each time, the primary falls silent among its messages, and comes back as the backup.
+TEST_P(ChangingRoles, LoseNothing) {
+  constexpr int rounds = 6;
+  Garbage random(GetParam());
+  Network network(3);
+  std::atomic<int> silent = -1;
+  network.wire().setRule([&, rough = roughWire(GetParam())](const Crossing& crossing) {
+    return crossing.from == silent ? Drop : rough(crossing);
+  });
+  Receiver receiver(&network[2], Multicast);
+  const Inbox inbox(receiver, [](auto& topic) { topic.reliability_level = VYR_RELIABLE_FAILOVER; });
+  Transmitter one(&network[0], Multicast), two(&network[1], Multicast);
+  Outlet ofOne(one, as(VYR_RELIABLE_FAILOVER_PRIM, VYR_FEEDBACK_NAK));
+  Outlet ofTwo(two, as(VYR_RELIABLE_FAILOVER_BU, VYR_FEEDBACK_NAK));
+  Outlet* const outlets[] = {&ofOne, &ofTwo};
+
+  Series sent;
+  const auto submit = [&](std::size_t size) {
+    sent.push_back(numberedMessage(sent.size(), size));
+    for (Outlet* outlet : outlets) outlet->submit(sent.back());
+  };
+  submit(8);
+  ASSERT_TRUE(inbox.waitFor(1));
+  for (int round = 0; round < rounds; ++round) {
+    const int primary = round % 2;
+    const std::uint64_t count = 20 + random.below(200), last = random.below(count);
+    for (std::uint64_t number = 0; number < count; ++number) {
+      if (number == last) silent = primary;
+      submit(random.below(30) == 0 ? 20000 : 8 + random.below(600));
+    }
+    setReliability(outlets[1 - primary]->handle, VYR_RELIABLE_FAILOVER_PRIM);
+    setReliability(outlets[primary]->handle, VYR_RELIABLE_FAILOVER_BU);
+    silent = -1;
+  }
+  // One stream may well have lost packets whose messages came by the other.
+  inbox.waitFor(sent.size());
+  EXPECT_TRUE(same(inbox.data(), sent));
   EXPECT_EQ(inbox.events.count(VYR_MESSAGE_LOSS), 0);
 }
 

@@ -12,8 +12,8 @@ void setFirstSequence(std::int32_t instance, std::uint32_t sequence) {
   tx::findInstance(instance)->topics.firstSequence = SequenceNumber{sequence};
 }
 
-void becomePrimary(vyrTxTopicHandle topic) {
-  tx::request_tx_topic_reliability(*tx::holdTopic(topic).topic, VYR_RELIABLE_FAILOVER_PRIM, nullptr);
+void setReliability(vyrTxTopicHandle topic, int reliability) {
+  tx::request_tx_topic_reliability(*tx::holdTopic(topic).topic, reliability, nullptr);
 }
 
 int addMbuDestination(vyrTxTopicHandle topic, const vyrTxDestination& destination, int* error) {

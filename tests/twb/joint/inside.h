@@ -8,7 +8,7 @@
 namespace joint {
 
 void setFirstSequence(std::int32_t instance, std::uint32_t sequence);
-void becomePrimary(vyrTxTopicHandle topic);
+void setReliability(vyrTxTopicHandle topic, int reliability);
 int addMbuDestination(vyrTxTopicHandle topic, const vyrTxDestination& destination, int* error);
 
 }  // namespace joint

@@ -177,17 +177,20 @@ void passHoleBefore(SequenceNumber packet, VyrRxInstance& instance, vyrRxStream&
   {
     const StreamHold hold(stream.lock);
     stream.trail = laterOf(stream.trail, packet);
-    stream.beginning.transmittersTrail = stream.trail;
+    stream.beginning.gap = GapAhead::accepted;
   }
   schedule_stream_delivery(instance, stream);
 }
 
-// True while the stream has messages before that one to hand out. Their successor does not wait for repairs
-// of what lies between them: its own beginning would put an end to these messages.
+// True while the stream may hand out messages before that one: those that it holds, and those that it has
+// gone back for. The holes between the first are passed: without them the successor would end these messages,
+// too.
 bool handsOutBefore(std::uint64_t message, VyrRxInstance& instance, vyrRxStream& stream) {
   StreamHold hold(stream.lock);
-  const bool delivers = stream.beginning.found || stream.beginning.gap != GapAhead::unknown;
-  if (stream.removed || stream.killed || !stream.isAnnounced || !delivers) return false;
+  const Beginning& beginning = stream.beginning;
+  if (stream.removed || stream.killed || !stream.isAnnounced) return false;
+  if (!beginning.found && beginning.gap == GapAhead::unknown)
+    return beginning.wentBackTo && !stream.isBackup() && !hasTimedOut(instance, stream);
   const std::optional<Held> held = firstHeld(stream);
   hold.unlock();
   if (!held || held->message >= message) return false;
@@ -226,11 +229,18 @@ bool findBeginning(VyrRxInstance& instance, vyrRxStream& stream) {
   if (first == nullptr) return false;
   GapAhead& gap = stream.beginning.gap;
   if (gap != GapAhead::accepted && lacksMessagesBefore(*stream.topic, *first)) {
-    if (gap == GapAhead::unknown && !goBack(instance, stream)) {
+    // A backup holds what the topic lacks only from its time as primary, and can wait.
+    if (gap == GapAhead::unknown && !stream.isBackup() && !goBack(instance, stream)) {
       gap = GapAhead::found;
       requestHeartbeatCheck(instance);
     }
     return false;
+  }
+  // Behind its first packet it may have holes from an earlier time as primary.
+  if (const SequenceNumber trail = laterOf(stream.beginning.transmittersTrail, window.first());
+      trail.before(stream.trail)) {
+    stream.trail = trail;
+    askFrom(instance, stream, trail);
   }
   stream.beginning.found = true;
   return true;

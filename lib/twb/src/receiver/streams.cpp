@@ -85,6 +85,7 @@ bool raiseTrail(const VyrRxInstance& instance, vyrRxStream& stream, SequenceNumb
 void giveRepairsUp(vyrRxStream& stream) {
   stream.trail = laterOf(stream.trail, stream.lead.get() + 1);
   stream.beginning.transmittersTrail = stream.trail;
+  stream.beginning.gap = GapAhead::accepted;
 }
 
 void logDiscarded(const VyrRxInstance& instance, const vyrRxStream& stream, const Reassembly& unfinished) {
