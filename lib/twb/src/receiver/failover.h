@@ -49,9 +49,9 @@ void followAsBackup(VyrRxInstance& instance, vyrRxStream& stream);
 
 // ---- When may it go? ----
 
-// Also for the NAKGenerator. True for a stream that has timed out and still holds messages,
-// while another stream of its topic may bring some, too: then it hands out only what the topic has reached,
-// or what nobody will bring. Alone, it delivers its rest, and the gaps are told.
+// Also for the NAKGenerator. True for a stream that has timed out and still holds messages, while another
+// stream of its topic may bring some, too: then it hands out only what the topic has reached, or what nobody
+// will bring. Alone, it delivers its rest, and the gaps are told.
 bool awaitsOthers(VyrRxInstance& instance, vyrRxStream& stream, std::span<const StreamRef> streams);
 
 // ---- What does it deliver? With the topic's operation lock, and no other ----
