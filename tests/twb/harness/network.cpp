@@ -35,8 +35,8 @@ void BridgedNetwork::loseTowards(int host, int perThousand) const {
   if (perThousand > 0) {
     rules += "; add table inet loss";
     rules += "; add chain inet loss arriving { type filter hook prerouting priority -300; }";
-    rules += "; add rule inet loss arriving meta l4proto udp numgen random mod 1000 < " +
-             std::to_string(perThousand) + " drop";
+    rules += "; add rule inet loss arriving meta l4proto udp numgen random mod 1000 <= " +
+             std::to_string(perThousand - 1) + " drop";
   }
   hosts_.at(host).run([&] { outputOf({"nft", rules}); });
 }
