@@ -174,9 +174,7 @@ TEST_F(Durable, WhatTheTransmitterRepeatsFromBeforeThePositionDoesNotComeAgain) 
     stream.live(1, 1, 5);
     ASSERT_TRUE(reaches(5));
   }
-  const int threads = runningThreads();
   Joiner joiner(receiver, durable);
-  ASSERT_TRUE(eventually([&] { return runningThreads() <= threads; }));  // the store had nothing to add
   stream.live(1, 1, 5);
   stream.live(2, 6, 2);
   ASSERT_TRUE(joiner.waitForNumber(7));

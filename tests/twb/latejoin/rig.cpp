@@ -123,10 +123,10 @@ void Joiner::close() {
 void Joiner::onMessage(const vyrMessage* message, void* joiner) {
   Joiner& self = *static_cast<Joiner*>(joiner);
   self.gate.pass();
-  EXPECT_EQ(numberOf({static_cast<const char*>(message->data), message->length}), message->msg_sqn);
+  const std::uint64_t number = numberOf({static_cast<const char*>(message->data), message->length}).value();
+  EXPECT_TRUE(message->msg_sqn == number || !self.expectsNumbers) << message->msg_sqn << ", " << number;
   const std::lock_guard hold(self.mutex_);
-  self.notes_.push_back(
-      {message->stream_info->port, message->length == StoredSize ? "s" : "", message->msg_sqn});
+  self.notes_.push_back({message->stream_info->port, message->length == StoredSize ? "s" : "", number});
 }
 
 void Joiner::onPacket(vyrPacket* packet, void* joiner) {
@@ -239,7 +239,7 @@ ScriptedStream::ScriptedStream(const World& world, std::uint16_t port, std::uint
 void ScriptedStream::live(std::uint32_t packet, std::uint64_t first, int count) {
   if (packet != sender.lead + 1) sender.trail = packet;
   sender.lead = packet - 1;
-  sender.messageInfo->first = first;
+  if (sender.messageInfo) sender.messageInfo->first = first;
   std::vector<Bytes> contents;
   for (std::uint64_t number = first; number < first + count; ++number)
     contents.push_back(headOf(number) + numberedMessage(number, LiveSize));

@@ -72,7 +72,7 @@ inline vyrMsgSelector selectorOf(const char* text) {
 // 0, or the error with which the creation failed. A topic that was created is closed again.
 int errorOfCreation(Receiver& receiver, const TopicChange& change);
 
-// Its messages must be those of numberedMessage, with their msg_sqn as the number.
+// Its messages must be those of numberedMessage.
 class Joiner {
  public:
   Joiner(Receiver& receiver, const TopicChange& change, Callback callback = Callback::onMessage);
@@ -96,6 +96,7 @@ class Joiner {
   vyrRxTopicHandle handle{};
   Events events;
   Gate gate;
+  std::atomic<bool> expectsNumbers = true;  // of the transmitter, as msg_sqn
   std::atomic<bool> returnsPackets = true;  // with on_data; else they stay in `kept`
   std::vector<vyrPacket*> takeKept();
 

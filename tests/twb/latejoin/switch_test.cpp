@@ -244,6 +244,69 @@ TEST_F(Switch, StoredHeadersMayBeGarbage) {
   EXPECT_TRUE(topic.events.waitFor(VYR_CLOSED_TRANS, std::size(tags)));
 }
 
+// ---- Holes in the store ----
+
+TEST_F(Switch, AStoreThatStandsStillHoldsNothingUp) {
+  Joiner& topic = join();
+  stream.storeRun(1, 3);
+  world.release();
+  ASSERT_TRUE(topic.tells("new first:1 s1-3"));
+  stream.liveRun(4, 8);
+  EXPECT_TRUE(topic.tells("new first:1 s1-3 live:4 4-8"));
+}
+
+TEST_F(Switch, AHeldPacketFillsAHoleOfTheStoreWhereNobodyNumbersTheMessages) {
+  Joiner& topic = join();
+  topic.expectsNumbers = false;
+  stream.sender.messageInfo.reset();
+  stream.storeRun(1, 3);
+  world.release();
+  ASSERT_TRUE(topic.tells("new first:1 s1-3"));
+  stream.liveRun(4, 8);
+  topic.awaitLive(5);
+  stream.storeRun(7, 8);
+  EXPECT_TRUE(topic.tells("new first:1 s1-3 live:1 4-8"));
+}
+
+TEST_F(Switch, TheSameHoldsForTheMessagesOfAFailoverTopic) {
+  for (const std::uint64_t firstLive : {4, 5}) {  // without 4 nobody can tell before the store goes on
+    ScriptedStream primary(world, static_cast<std::uint16_t>(7001 + firstLive), mode::Primary);
+    Joiner& topic = join("", failover);
+    primary.store(1, 1, 3);
+    world.release();
+    ASSERT_TRUE(topic.tells("new first:1 s1-3"));
+    primary.live(2, firstLive, static_cast<int>(9 - firstLive));
+    topic.awaitLive(9 - firstLive);
+    if (firstLive == 5) primary.store(3, 7, 2);
+    const std::string first = std::to_string(firstLive);
+    EXPECT_TRUE(topic.tells("new first:1 s1-3 live:" + first + " " + first + "-8"));
+    joiner.reset();
+    world.directory.write("messages", "");
+  }
+}
+
+// ---- Doubles in the store ----
+
+TEST_F(Switch, AStoreThatWasStartedAgainMayCountTheMessagesAnew) {
+  Joiner& topic = join();
+  stream.storeRun(1, 5);
+  stream.store(4, 1, 1);
+  stream.store(5, 2, 1);
+  stream.store(6, 3, 1);
+  world.release();
+  EXPECT_TRUE(topic.tells("new first:1 s1-5 s3"));
+}
+
+TEST_F(Switch, MessagesThatTwoStreamsOfAFailoverTopicHaveInCommonComeOnce) {
+  ScriptedStream one(world, 7001, mode::Primary), other(world, 7002, mode::Primary);
+  Joiner& topic = join("", failover);
+  one.store(1, 1, 10);
+  other.store(1, 1, 5);
+  other.store(2, 6, 10);
+  world.release();
+  EXPECT_TRUE(topic.tells("new first:1 s1-10 new first:11 s11-15"));
+}
+
 // ---- Failover topics ----
 
 TEST_P(SwitchBy, AFailoverTopicGoesLiveWhereTheMessageNumbersMeet) {

@@ -12,6 +12,7 @@
 
 #include "lib/twb/src/cluster/latejoin/late_join.h"
 #include "lib/twb/src/cluster/latejoin/packet_copy.h"
+#include "lib/twb/src/cluster/latejoin/progress.h"
 #include "lib/twb/src/cluster/latejoin/store_access.h"
 #include "lib/twb/src/receiver/instance.h"
 #include "platform/common/fair_lock.h"
@@ -56,24 +57,22 @@ struct EntryPool {
 
 enum class StreamState { fresh = 1, retrieving = 2, live = 3, closed = 4, rejected = 5 };
 
-// A stream that the store or live reception has shown. It stays as long as the context.
+// A stream that a start position names, or of which the store or live reception has brought a message. It
+// stays as long as the context.
 struct twbMsljStream {
-  vyrStreamInfo info{};  // its texts are the next two
+  vyrStreamInfo info{};  // its texts are the next two; null before the first message
   std::string sourceAddress, topicName;
   std::uint64_t id = 0;
   std::string idText;
 
   StreamState state = StreamState::fresh;
+  bool hasGivenSign = false;  // of life, be it only a heartbeat
   bool announced = false;
   HeldQueue held;
   std::uint64_t lossMark = 0;  // as of the last held packet; it changes with every live loss
+  Progress progress;
 
-  SequenceNumber lastPacket;                       // that was delivered
-  std::uint64_t lastMessage = 0;                   // of that packet
-  bool hasDelivered = false;                       // a message; only then has it a position
-  std::optional<SequenceNumber> lastStoredPacket;  // live ones up to it are doubles
-  std::uint64_t startsAfter = 0;                   // the message that a start position names
-
+  bool hasSpoken() const { return info.topic_name != nullptr; }
   bool isHolding() const { return state == StreamState::fresh || state == StreamState::retrieving; }
 };
 
@@ -81,10 +80,7 @@ struct twbMsljStream {
 struct FailoverQueue {
   HeldQueue held;
   std::uint64_t lossMark = 0;
-  std::uint64_t lastMessage = 0;
-  bool hasDelivered = false;
-  std::optional<std::uint64_t> lastStoredMessage;  // live ones up to it are doubles
-  std::int32_t packetsBeyondStored = 0;
+  Progress progress;
 };
 
 // ---- The context ----
@@ -157,7 +153,8 @@ struct twbLateJoin {
   std::unordered_map<std::uint64_t, twbMsljStream*> streamsById;
   FailoverQueue failoverQueue;
   EntryPool pool;
-  std::int32_t result = 0;  // of a retrieval that has failed
+  std::int32_t result = 0;                // of a retrieval that has failed
+  std::optional<Deadline> endOfPatience;  // with silent streams; set by the first keep-alive
   // Only the retrieve thread sets these two, so it may read them without the lock.
   bool liveAllowed = true;
   bool retrievalDone = false;
@@ -165,6 +162,7 @@ struct twbLateJoin {
   // A close or stop that has not got as far as the late join silences it too.
   bool isStopped() const { return stopped || topic.closing || instance.stop.requested(); }
   HeldQueue& queueOf(twbMsljStream& stream) { return failover ? failoverQueue.held : stream.held; }
+  Progress& progressOf(twbMsljStream& stream) { return failover ? failoverQueue.progress : stream.progress; }
 };
 
 // Makes the context for a store that is open, and puts its callbacks into the parameters.

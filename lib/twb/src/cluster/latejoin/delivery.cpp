@@ -9,48 +9,6 @@ namespace {
 
 using namespace late_join_messages;
 
-// No live packet comes that late, and packet numbers wrap.
-constexpr std::int32_t packetsUntilStoreIsForgotten = 1000000;
-
-// ---- Doubles ----
-
-bool isNewPacket(twbMsljStream& stream, const vyrPacket& live) {
-  if (!stream.lastStoredPacket) return true;
-  const std::int32_t distance = SequenceNumber{live.first_sqn} - *stream.lastStoredPacket;
-  if (distance > packetsUntilStoreIsForgotten) stream.lastStoredPacket.reset();
-  return distance > 0;
-}
-
-void removeUpTo(vyrPacket& packet, std::uint64_t last) {
-  removeMessages(packet, [last](const vyrMessage& message) { return message.msg_sqn <= last; });
-}
-
-// A transmitter may repair what lies before the start position. Only its own numbers can tell.
-bool keepWhatFollowsTheStart(const vyrRxTopic& topic, const twbMsljStream& stream, vyrPacket& live) {
-  if (firstMessageOf(live) <= stream.startsAfter && topic.numbersByStream() &&
-      live.stream_info->has_msg_numbers != 0)
-    removeUpTo(live, stream.startsAfter);
-  return live.msg_count > 0;
-}
-
-bool keepNewMessages(FailoverQueue& failover, vyrPacket& live) {
-  if (!failover.lastStoredMessage) return true;
-  const std::uint64_t last = *failover.lastStoredMessage;
-  if (firstMessageOf(live) <= last)
-    removeUpTo(live, last);
-  else if (++failover.packetsBeyondStored > packetsUntilStoreIsForgotten)
-    failover.lastStoredMessage.reset();
-  return live.msg_count > 0;
-}
-
-void noteStored(twbLateJoin& context, twbMsljStream& stream, const vyrPacket& stored) {
-  stream.lastStoredPacket = SequenceNumber{stored.first_sqn};
-  if (!context.failover) return;
-  FailoverQueue& failover = context.failoverQueue;
-  failover.lastStoredMessage = std::max(failover.lastStoredMessage.value_or(0), lastMessageOf(stored));
-  failover.packetsBeyondStored = 0;
-}
-
 // ---- Packets ----
 
 // Gives the number of messages that the topic wants.
@@ -60,24 +18,23 @@ std::int32_t stream_refilter(twbLateJoin& context, vyrPacket& stored, bool compa
   return selected;
 }
 
-// Before the delivery, after which a taken packet is another's.
-void noteDelivery(twbLateJoin& context, twbMsljStream& stream, const vyrPacket& packet, bool anySelected) {
-  stream.lastPacket = {packet.first_sqn};
-  if (packet.msg_count == 0) return;
-  stream.lastMessage = lastMessageOf(packet);
-  stream.hasDelivered |= anySelected;
-  if (context.failover) {
-    context.failoverQueue.lastMessage = stream.lastMessage;
-    context.failoverQueue.hasDelivered |= anySelected;
-  }
+void logDelivery(const twbLateJoin& context, const twbMsljStream& stream, const vyrPacket& packet) {
   vyr_log(context.logger, packetDelivered, stream.topicName, stream.idText, packet.first_sqn,
-          packet.msg_count, firstMessageOf(packet), stream.lastMessage);
+          packet.msg_count, firstMessageOf(packet), lastMessageOf(packet));
 }
 
 // ---- Events ----
 
 vyrEvent eventOf(const twbMsljStream& stream) {
   return eventAbout(stream.id, stream.info.port, stream.sourceAddress, stream.topicName);
+}
+
+// Nothing is missing before a packet that is the next, whatever became of the retrieval. It may be before
+// another of a stream for which the retrieval did not wait.
+std::int32_t resultFor(const twbLateJoin& context, const Progress& progress, const vyrPacket* firstLive) {
+  if (firstLive != nullptr && isNext(context, progress, *firstLive)) return VYR_SUCCESS;
+  const bool wasGivenUp = context.retrievalDone && progress.start;
+  return wasGivenUp && context.result == 0 ? VYR_ERR_MESSAGE_STORE : context.result;
 }
 
 void logEvent(const twbLateJoin& context, const vyrEvent& event, const void* description) {
@@ -89,11 +46,6 @@ void logEvent(const twbLateJoin& context, const vyrEvent& event, const void* des
 
 // ---- Packets ----
 
-bool dropWhatWasStored(twbLateJoin& context, twbMsljStream& stream, vyrPacket& live) {
-  if (context.failover) return keepNewMessages(context.failoverQueue, live);
-  return isNewPacket(stream, live) && keepWhatFollowsTheStart(context.topic, stream, live);
-}
-
 // A stop that comes during the delivery must not keep its position back, or the packet would come again.
 void deliverLiveData(twbLateJoin& context, twbMsljStream& stream, vyrPacket& live, TakenPacket taken) {
   announce_stream(context, stream, firstMessageOf(live));
@@ -101,9 +53,12 @@ void deliverLiveData(twbLateJoin& context, twbMsljStream& stream, vyrPacket& liv
     live.flags |= VYR_PACKET_NO_ACK;  // the application has not seen it
     return;
   }
-  noteDelivery(context, stream, live, true);
+  logDelivery(context, stream, live);
+  Progress& progress = context.progressOf(stream);
+  progress.lastMessage = lastMessageOf(live);
+  progress.hasDelivered = true;
   context.application.handOver(taken ? *taken.release() : live);
-  recordPosition(context, stream.id, stream.lastMessage);
+  recordPosition(context, stream.id, progress.lastMessage);
 }
 
 void deliver_stored_packet(twbLateJoin& context) {
@@ -111,10 +66,14 @@ void deliver_stored_packet(twbLateJoin& context) {
   vyrPacket& stored = context.assembly.copy.packet;
   if (context.isStopped() || stored.msg_count == 0) return;
   noteStored(context, stream, stored);
-  const bool anySelected = stream_refilter(context, stored, context.application.on_message == nullptr) > 0;
-  noteDelivery(context, stream, stored, anySelected);
-  if (anySelected) context.application.handOver(stored);
-  if (stream.hasDelivered) recordPosition(context, stream.id, stream.lastMessage, context.assembly.storeTime);
+  Progress& progress = context.progressOf(stream);
+  if (stream_refilter(context, stored, context.application.on_message == nullptr) > 0) {
+    logDelivery(context, stream, stored);
+    progress.hasDelivered = true;
+    context.application.handOver(stored);
+  }
+  if (progress.hasDelivered)
+    recordPosition(context, stream.id, progress.lastMessage, context.assembly.storeTime);
 }
 
 // With on_data it is the return of a packet that moves the position.
@@ -151,14 +110,18 @@ void raiseLiveEvent(twbLateJoin& context, const twbMsljStream& stream, const vyr
   vyr_log(context.logger, raisingForStream, stream.idText, context.topicName, context.retrievalDone);
   const std::uint64_t message = firstLive != nullptr ? firstMessageOf(*firstLive) : 0;
   const std::uint32_t packet = firstLive != nullptr ? firstLive->first_sqn : 0;
-  raiseEvent(context, eventOf(stream), VYR_MSLJ_GOING_LIVE,
-             {"MSLJ stream is going to live.", message, packet, context.result});
+  raiseEvent(
+      context, eventOf(stream), VYR_MSLJ_GOING_LIVE,
+      {"MSLJ stream is going to live.", message, packet, resultFor(context, stream.progress, firstLive)});
 }
 
-void raiseLiveEventHA(twbLateJoin& context, std::uint64_t firstLiveMessage) {
-  vyr_log(context.logger, raisingForTopic, firstLiveMessage, context.retrievalDone);
-  raiseEvent(context, eventAbout(0, 0, "", context.topicName), VYR_MSLJ_GOING_LIVE,
-             {"MSLJ HA topic is going live.", firstLiveMessage, std::uint32_t{0}, context.result});
+void raiseLiveEventHA(twbLateJoin& context, const vyrPacket* firstLive) {
+  const Progress& progress = context.failoverQueue.progress;
+  const std::uint64_t message = firstLive != nullptr ? firstMessageOf(*firstLive) : progress.lastMessage + 1;
+  vyr_log(context.logger, raisingForTopic, message, context.retrievalDone);
+  raiseEvent(
+      context, eventAbout(0, 0, "", context.topicName), VYR_MSLJ_GOING_LIVE,
+      {"MSLJ HA topic is going live.", message, std::uint32_t{0}, resultFor(context, progress, firstLive)});
 }
 
 }  // namespace kx::twb::rx

@@ -8,10 +8,6 @@ namespace kx::twb::rx {
 
 // ---- Packets. Each is followed by its position ----
 
-// Takes from a live packet what the store has delivered, or was told to leave out. False when nothing is left
-// of it.
-bool dropWhatWasStored(twbLateJoin& context, twbMsljStream& stream, vyrPacket& live);
-
 // `taken` is `live` or empty. Announces the stream first, if nothing has yet.
 void deliverLiveData(twbLateJoin& context, twbMsljStream& stream, vyrPacket& live, TakenPacket taken);
 
@@ -28,8 +24,8 @@ void raiseEvent(twbLateJoin& context, vyrEvent event, int type, EventParameters 
 // VYR_NEW_SOURCE and VYR_FIRST_MESSAGE, once for a stream.
 void announce_stream(twbLateJoin& context, twbMsljStream& stream, std::uint64_t firstMessage);
 
-// VYR_MSLJ_GOING_LIVE, with the result of the retrieval so far. The packet may be null.
+// VYR_MSLJ_GOING_LIVE. The packet may be null.
 void raiseLiveEvent(twbLateJoin& context, const twbMsljStream& stream, const vyrPacket* firstLive);
-void raiseLiveEventHA(twbLateJoin& context, std::uint64_t firstLiveMessage);
+void raiseLiveEventHA(twbLateJoin& context, const vyrPacket* firstLive);
 
 }  // namespace kx::twb::rx

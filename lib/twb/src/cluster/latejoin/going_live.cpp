@@ -11,7 +11,7 @@ using namespace late_join_messages;
 
 // The first held packet of which the store has not delivered everything; null when there is none.
 vyrPacket* firstHeld(twbLateJoin& context, HeldQueue& queue) {
-  while (!queue.empty() && !dropWhatWasStored(context, *queue.front().stream, *queue.front().packet()))
+  while (!queue.empty() && !keepWhatIsNew(context, *queue.front().stream, *queue.front().packet()))
     releaseFirstPacket(context, queue);
   return queue.empty() ? nullptr : queue.front().packet();
 }
@@ -21,7 +21,7 @@ void deliverHeld(twbLateJoin& context, HeldQueue& queue) {
     twbMsljEntry& entry = queue.front();
     if (entry.event)
       deliverEvent(context, entry.event->event);
-    else if (vyrPacket& packet = *entry.packet(); dropWhatWasStored(context, *entry.stream, packet))
+    else if (vyrPacket& packet = *entry.packet(); keepWhatIsNew(context, *entry.stream, packet))
       deliverLiveData(context, *entry.stream, packet, std::move(entry.taken));
   }
 }
@@ -35,7 +35,8 @@ void goLive(twbLateJoin& context, twbMsljStream& stream) {
   if (first != nullptr) announce_stream(context, stream, firstMessageOf(*first));
   raiseLiveEvent(context, stream, first);
   deliverHeld(context, stream.held);
-  if (stream.hasDelivered && !context.isStopped()) recordPosition(context, stream.id, stream.lastMessage);
+  const Progress& progress = stream.progress;
+  if (progress.hasDelivered && !context.isStopped()) recordPosition(context, stream.id, progress.lastMessage);
   stream.state = StreamState::live;
 }
 
@@ -47,13 +48,16 @@ StreamState checkStreamState(twbLateJoin& context) {
   if (stream.state != StreamState::retrieving) return stream.state;
 
   const vyrPacket* live = nullptr;
-  while ((live = firstHeld(context, stream.held)) != nullptr &&
+  while ((live = firstHeld(context, stream.held)) != nullptr && !stream.progress.hasBeginning() &&
          SequenceNumber{live->first_sqn}.before({stored.first_sqn}))
     releaseFirstPacket(context, stream.held);
-  if (live == nullptr || live->first_sqn != stored.first_sqn) return StreamState::retrieving;
+  // One that lies before the stored packet fills a hole in the store.
+  if (live == nullptr || SequenceNumber{live->first_sqn}.after({stored.first_sqn}))
+    return StreamState::retrieving;
 
+  const Progress::Mark last = stream.progress.stored.value_or(Progress::Mark{});
   vyr_log(context.logger, streamMeetsLive, stream.idText, stream.sourceAddress, stream.info.port,
-          context.topicName, live->first_sqn, firstMessageOf(*live), stream.lastPacket, stream.lastMessage,
+          context.topicName, live->first_sqn, firstMessageOf(*live), last.packet, last.message,
           stored.first_sqn, firstMessageOf(stored));
   goLive(context, stream);
   return StreamState::live;
@@ -81,12 +85,12 @@ void deliverStoredUpTo(twbLateJoin& context, vyrPacket& live) {
 void goLiveHA(twbLateJoin& context, vyrPacket& live) {
   FailoverQueue& failover = context.failoverQueue;
   const twbMsljStream* current = context.assembly.stream;
-  if (current != nullptr) deliverStoredUpTo(context, live);
   vyr_log(context.logger, topicGoesLive, current != nullptr ? current->idText.c_str() : "",
           failover.held.front().stream->idText, context.topicName, context.retrievalDone);
-  raiseLiveEventHA(context, firstMessageOf(live));
+  raiseLiveEventHA(context, &live);
   deliverHeld(context, failover.held);
-  if (failover.hasDelivered && !context.isStopped()) recordPosition(context, 0, failover.lastMessage);
+  const Progress& progress = failover.progress;
+  if (progress.hasDelivered && !context.isStopped()) recordPosition(context, 0, progress.lastMessage);
   markTopicLive(context);
 }
 
@@ -97,13 +101,16 @@ StreamState checkStreamStateHA(twbLateJoin& context) {
           context.retrievalDone);
 
   HeldQueue& queue = context.failoverQueue.held;
+  const bool hasBeginning = context.failoverQueue.progress.hasBeginning();
   vyrPacket* live = nullptr;
-  while ((live = firstHeld(context, queue)) != nullptr && lastMessageOf(*live) < first)
+  while ((live = firstHeld(context, queue)) != nullptr && !hasBeginning && lastMessageOf(*live) < first)
     releaseFirstPacket(context, queue);
   if (live == nullptr || firstMessageOf(*live) > last) return StreamState::retrieving;
 
   vyr_log(context.logger, topicMeetsLive, context.topicName, firstMessageOf(*live), lastMessageOf(*live),
           first, last);
+  // One that begins before the stored packet fills a hole in the store, and has the rest too.
+  if (!hasBeginning || firstMessageOf(*live) >= first) deliverStoredUpTo(context, *live);
   goLiveHA(context, *live);
   return StreamState::live;
 }
@@ -120,16 +127,27 @@ void complete_stored_packet(twbLateJoin& context) {
   assembly.stream = nullptr;
 }
 
+void goLiveWhereNothingIsMissing(twbLateJoin& context) {
+  FailoverQueue& failover = context.failoverQueue;
+  if (vyrPacket* live = firstHeld(context, failover.held); live && isNext(context, failover.progress, *live))
+    goLiveHA(context, *live);
+  for (twbMsljStream& stream : context.streams)
+    if (const vyrPacket* live = firstHeld(context, stream.held);
+        live && isNext(context, stream.progress, *live))
+      goLive(context, stream);
+}
+
 void finishRetrieval(twbLateJoin& context) {
   context.assembly.stream = nullptr;
   context.liveAllowed = true;
   if (context.failover) {
-    if (vyrPacket* live = firstHeld(context, context.failoverQueue.held)) goLiveHA(context, *live);
+    if (vyrPacket* live = firstHeld(context, context.failoverQueue.held)) return goLiveHA(context, *live);
     markTopicLive(context);
-    return raiseLiveEventHA(context, context.failoverQueue.lastMessage + 1);
+    return raiseLiveEventHA(context, nullptr);
   }
+  // A stream that has not spoken yet begins live when it does.
   for (twbMsljStream& stream : context.streams)
-    if (stream.isHolding()) goLive(context, stream);
+    if (stream.isHolding() && stream.hasSpoken()) goLive(context, stream);
   context.retrievalDone = true;
 }
 

@@ -8,6 +8,10 @@ namespace kx::twb::rx {
 // Delivers the assembled packet, if there is one, or goes live where it has reached the held packets.
 void complete_stored_packet(twbLateJoin& context);
 
+// While the store has nothing more to give. A stream need not wait for it when its held packets follow on
+// what was delivered.
+void goLiveWhereNothingIsMissing(twbLateJoin& context);
+
 // The store will give no more. Whatever still holds goes live with what it has, over a gap if need be.
 void finishRetrieval(twbLateJoin& context);
 

@@ -88,6 +88,7 @@ std::unique_ptr<QueuedEvent> copy_held_event(const vyrEvent& event) {
 void holdPacket(twbLateJoin& context, twbMsljStream& stream, vyrPacket& live, TakenPacket taken) {
   EntryPool& pool = context.pool;
   if (followsALoss(context, stream, live)) releaseAll(context, context.queueOf(stream));
+  stream.info.has_msg_numbers = live.stream_info->has_msg_numbers;  // which the store does not tell
   if (pool.packetsHeld >= mostHeldPackets) mslj_trim_queues(context);
   if (pool.packetsHeld >= mostHeldPackets) releaseOldestPacket(context);
 

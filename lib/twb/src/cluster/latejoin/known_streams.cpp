@@ -6,24 +6,22 @@
 namespace kx::twb::rx {
 namespace {
 
-std::uint64_t startOf(const twbLateJoin& context, std::uint64_t id) {
-  for (const vyrStorePosition& position : context.positions)
-    if (position.start_position == VYR_STORE_POSITION_STREAM && streamIdOf(position.stream_id) == id)
-      return static_cast<std::uint64_t>(std::max<std::int64_t>(position.sequence, 0));
-  return 0;
-}
-
-twbMsljStream& add_stream(twbLateJoin& context, twbMsljStream&& record) {
-  twbMsljStream& stream = context.streams.emplace_back(std::move(record));
-  stream.info.source_address = stream.sourceAddress.c_str();
-  stream.info.topic_name = stream.topicName.c_str();
+twbMsljStream& add_stream(twbLateJoin& context, std::uint64_t id) {
+  if (twbMsljStream* known = mslj_find_stream(context, id)) return *known;
+  twbMsljStream& stream = context.streams.emplace_back();
+  stream.id = id;
   try {
-    context.streamsById.emplace(stream.id, &stream);
+    context.streamsById.emplace(id, &stream);
   } catch (const std::bad_alloc&) {
     context.streams.pop_back();  // or it would hold for ever, where nothing finds it
     throw;
   }
   return stream;
+}
+
+// A transmitter that was killed before this run neither speaks nor is closed by the store.
+bool isGivenUp(const twbLateJoin& context, const twbMsljStream& stream) {
+  return !context.failover && !stream.hasGivenSign && Deadline::clock::now() >= context.endOfPatience.value();
 }
 
 }  // namespace
@@ -33,18 +31,33 @@ twbMsljStream* mslj_find_stream(twbLateJoin& context, std::uint64_t id) {
   return found != context.streamsById.end() ? found->second : nullptr;
 }
 
+void expectStreams(twbLateJoin& context) {
+  for (const vyrStorePosition& position : context.positions) {
+    const auto message = static_cast<std::uint64_t>(std::max<std::int64_t>(position.sequence, 0));
+    if (context.failover && position.start_position == VYR_STORE_POSITION_TOPIC)
+      context.failoverQueue.progress.beginBehind(message);
+    if (position.start_position == VYR_STORE_POSITION_STREAM)
+      add_stream(context, streamIdOf(position.stream_id)).progress.beginBehind(message);
+  }
+}
+
 twbMsljStream& createStreamInfo(twbLateJoin& context, const vyrStreamInfo& info) {
-  twbMsljStream record;
-  record.info = info;
-  record.info.user = context.queued ? context.topic.parameters.user : context.application.user;
-  record.sourceAddress = info.source_address != nullptr ? info.source_address : "";
-  record.topicName = info.topic_name != nullptr ? info.topic_name : "";
-  record.id = streamIdOf(info.stream_id);
-  record.startsAfter = startOf(context, record.id);
-  record.idText = streamIdText(record.id);
-  vyr_log(context.logger, late_join_messages::streamCreated, record.idText, record.topicName,
-          record.sourceAddress, info.port, info.brisk_lane_mode, info.msg_properties_enabled);
-  return add_stream(context, std::move(record));
+  const std::uint64_t id = streamIdOf(info.stream_id);
+  std::string idText = streamIdText(id);
+  std::string sourceAddress = info.source_address != nullptr ? info.source_address : "";
+  std::string topicName = info.topic_name != nullptr ? info.topic_name : "";
+  twbMsljStream& stream = add_stream(context, id);
+  stream.idText = std::move(idText);
+  stream.sourceAddress = std::move(sourceAddress);
+  stream.topicName = std::move(topicName);
+  stream.info = info;
+  stream.info.user = context.queued ? context.topic.parameters.user : context.application.user;
+  stream.info.source_address = stream.sourceAddress.c_str();
+  stream.info.topic_name = stream.topicName.c_str();
+  stream.hasGivenSign = true;
+  vyr_log(context.logger, late_join_messages::streamCreated, stream.idText, stream.topicName,
+          stream.sourceAddress, info.port, info.brisk_lane_mode, info.msg_properties_enabled);
+  return stream;
 }
 
 void reopenAfterFailover(const twbLateJoin& context, twbMsljStream& stream) {
@@ -54,6 +67,13 @@ void reopenAfterFailover(const twbLateJoin& context, twbMsljStream& stream) {
 bool acceptStream(const vyrRxTopic& topic, const vyrStreamInfo& info) {
   return (topic.anyBrisklane || info.brisk_lane_mode == bkl_mode_from_flags(topic.brisklaneFlags)) &&
          (topic.anyProperties || (info.msg_properties_enabled != 0) == topic.properties);
+}
+
+bool awaitsStreams(const twbLateJoin& context) {
+  if (context.failover && context.failoverQueue.progress.start) return true;
+  return std::ranges::any_of(context.streams, [&](const twbMsljStream& stream) {
+    return stream.isHolding() && !isGivenUp(context, stream);
+  });
 }
 
 std::size_t countStreams(const twbLateJoin& context, StreamState state) {

@@ -9,11 +9,22 @@ inline std::uint64_t streamIdOf(const std::uint8_t (&bytes)[8]) {
   return std::bit_cast<std::uint64_t>(bytes);
 }
 
+// How long a stream that only a start position names may give no sign, once the store has caught up. Only
+// tests change it.
+inline constinit std::atomic<std::int32_t> patienceMilli{60000};
+
+// Makes the records of the streams and of the topic that the start positions name.
+void expectStreams(twbLateJoin& context);
+
 // Null for an unknown one.
 twbMsljStream* mslj_find_stream(twbLateJoin& context, std::uint64_t id);
 
-// A fresh record with copies of the texts, which may be null.
+// For a stream's first message. Copies the texts, which may be null.
 twbMsljStream& createStreamInfo(twbLateJoin& context, const vyrStreamInfo& info);
+
+// Whether the retrieval must go on, at a keep-alive. A failover topic that begins at a position of its own
+// waits for its first live message, which may come from a stream that nobody knows yet.
+bool awaitsStreams(const twbLateJoin& context);
 
 // For a stream that has brought new messages. On a failover topic the store also closes one that has only
 // become a backup, and that may be the primary again.

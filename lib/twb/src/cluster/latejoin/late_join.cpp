@@ -2,6 +2,7 @@
 #include <limits>
 
 #include "lib/twb/src/cluster/latejoin/context.h"
+#include "lib/twb/src/cluster/latejoin/known_streams.h"
 #include "lib/twb/src/cluster/latejoin/live_reception.h"
 #include "lib/twb/src/cluster/latejoin/messages.h"
 #include "lib/twb/src/cluster/latejoin/retrieval.h"
@@ -54,6 +55,7 @@ std::shared_ptr<twbLateJoin> makeContext(VyrRxInstance& instance, vyrRxTopic& to
   context->queued = queued;
   context->failover = parameters.reliability_level >= VYR_RELIABLE_FAILOVER;
   context->liveAllowed = !context->failover;
+  expectStreams(*context);
 
   context->application = MessageCallbacks::takeOver(parameters, mslj_on_packet, context.get());
   // Also for an application that wants no events: packets that are held across a loss must be let go.

@@ -15,10 +15,10 @@ using namespace late_join_messages;
 
 twbMsljStream& streamOf(twbLateJoin& context, const vyrPacket& packet) {
   twbMsljStream* known = mslj_find_stream(context, streamIdOf(packet.stream_info->stream_id));
-  return known != nullptr ? *known : createStreamInfo(context, *packet.stream_info);
+  return known != nullptr && known->hasSpoken() ? *known : createStreamInfo(context, *packet.stream_info);
 }
 
-// A stream that is first seen after the retrieval has no past to wait for.
+// A stream that is first heard after the retrieval has no past to wait for, unless the retrieval gave it up.
 void beginLive(twbLateJoin& context, twbMsljStream& stream, const vyrPacket& first) {
   announce_stream(context, stream, firstMessageOf(first));
   if (!context.failover) raiseLiveEvent(context, stream, &first);
@@ -32,6 +32,11 @@ void logPacket(const twbLateJoin& context, const vyrPacket& packet) {
 
 // ---- Events ----
 
+// A heartbeat is enough for it.
+void noteSignOfLife(twbLateJoin& context, std::uint64_t id) {
+  if (twbMsljStream* stream = mslj_find_stream(context, id)) stream->hasGivenSign = true;
+}
+
 // After these the held packets may lack something, or be the last that come.
 bool breaksTheRun(int type) {
   return type == VYR_PACKET_LOSS || type == VYR_HEARTBEAT_TIMEOUT || type == VYR_CLOSED_TRANS ||
@@ -40,7 +45,7 @@ bool breaksTheRun(int type) {
 
 void takeEventWhileRetrieving(twbLateJoin& context, const vyrEvent& event, const char* description) {
   twbMsljStream* stream = mslj_find_stream(context, event.stream_id);
-  if (stream == nullptr)
+  if (stream == nullptr || !stream->hasSpoken())
     return vyr_log(context.logger, eventOfUnknownStream, Hex(event.stream_id), context.topicName, description,
                    event.type, context.retrievalDone);
   if (stream->state == StreamState::live) return deliverEvent(context, event);
@@ -60,7 +65,7 @@ void mslj_on_packet(vyrPacket* packet, void* user) {
   logPacket(context, *packet);
   if (context.liveAllowed) {
     twbMsljStream& stream = streamOf(context, *packet);
-    if (dropWhatWasStored(context, stream, *packet)) {
+    if (keepWhatIsNew(context, stream, *packet)) {
       reopenAfterFailover(context, stream);
       if (context.retrievalDone && stream.isHolding()) beginLive(context, stream, *packet);
       if (stream.state == StreamState::live)
@@ -77,6 +82,7 @@ void mslj_on_event(const vyrEvent* event, void* user) {
   const ContextHold hold(context.lock);
   vyr_log(context.logger, liveEvent, Hex(event->stream_id), context.topicName, description, event->type,
           context.retrievalDone, context.liveAllowed);
+  if (event->type == VYR_NEW_SOURCE) noteSignOfLife(context, event->stream_id);
   if (!context.liveAllowed) return;
   if (event->stream_id == 0 || context.retrievalDone) return deliverEvent(context, *event);
   // The raiser may be in the middle of a step that nothing can undo.

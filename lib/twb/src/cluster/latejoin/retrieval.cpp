@@ -34,7 +34,8 @@ const char* orEmpty(const char* text) {
 // ---- Stored messages ----
 
 twbMsljStream& streamOf(twbLateJoin& context, const twbStoredMessage& message) {
-  if (twbMsljStream* known = mslj_find_stream(context, streamIdOf(message.stream_id))) return *known;
+  twbMsljStream* known = mslj_find_stream(context, streamIdOf(message.stream_id));
+  if (known != nullptr && known->hasSpoken()) return *known;
   vyrStreamInfo info{};
   std::memcpy(info.stream_id, message.stream_id, sizeof info.stream_id);
   info.port = message.port;
@@ -56,21 +57,6 @@ bool continuesAssembly(const Assembly& assembly, const twbStoredMessage& message
          packet.first_sqn == message.packet_sqn && packet.msg_count < VYR_MAX_PACKET_MESSAGES;
 }
 
-// Completes the packet before it. False when this message is not wanted.
-bool beginAssembly(twbLateJoin& context, const twbStoredMessage& message) {
-  if (context.queued) awaitRoomForStoredPacket(context.instance, context.topic);
-  const ContextHold hold(context.lock);
-  twbMsljStream& stream = streamOf(context, message);
-  if (stream.state == StreamState::fresh) announce_stream(context, stream, message.msg_sqn);
-  reopenAfterFailover(context, stream);
-  complete_stored_packet(context);
-  if (stream.state != StreamState::retrieving || context.retrievalDone) return false;
-  context.assembly.stream = &stream;
-  context.assembly.storeTime = message.store_time;
-  beginCopy(context.assembly.copy, context.topic, stream.info, {message.packet_sqn});
-  return true;
-}
-
 bool isSound(const twbStoredMessage& message) {
   return message.length >= 0 && message.header_length >= 0 &&
          (message.data != nullptr || (message.length == 0 && message.header_length == 0));
@@ -84,6 +70,25 @@ void append_stored_message(Assembly& assembly, const twbStoredMessage& message) 
   record.label = message.label;
   record.header_length = static_cast<std::uint32_t>(message.header_length);
   appendMessage(assembly.copy, record);
+}
+
+// Completes the packet before it, and begins the next one if the message is wanted.
+void beginAssembly(twbLateJoin& context, const twbStoredMessage& message) {
+  if (context.queued) awaitRoomForStoredPacket(context.instance, context.topic);
+  const ContextHold hold(context.lock);
+  complete_stored_packet(context);
+  twbMsljStream& stream = streamOf(context, message);
+  if (context.retrievalDone || stream.state == StreamState::live || stream.state == StreamState::rejected)
+    return;
+  Assembly& assembly = context.assembly;
+  beginCopy(assembly.copy, context.topic, stream.info, {message.packet_sqn});
+  append_stored_message(assembly, message);
+  if (!keepWhatIsNew(context, stream, assembly.copy.packet)) return;
+  if (stream.state == StreamState::fresh) announce_stream(context, stream, message.msg_sqn);
+  reopenAfterFailover(context, stream);
+  if (stream.state != StreamState::retrieving) return;
+  assembly.stream = &stream;
+  assembly.storeTime = message.store_time;
 }
 
 // Only the first message of a packet takes the context lock.
@@ -100,8 +105,10 @@ int on_mslj_message(const twbStoredMessage* message, void* user) {
   return answerStore(context, "on_mslj_message", [&] {
     if (!isSound(*message))
       context.ownFailure = VYR_ERR_MESSAGE_STORE;
-    else if (continuesAssembly(context.assembly, *message) || beginAssembly(context, *message))
+    else if (continuesAssembly(context.assembly, *message))
       append_stored_message(context.assembly, *message);
+    else
+      beginAssembly(context, *message);
   });
 }
 
@@ -109,9 +116,10 @@ int on_mslj_message(const twbStoredMessage* message, void* user) {
 
 void takeKeepAlive(twbLateJoin& context) {
   context.liveAllowed = true;
+  if (!context.endOfPatience) context.endOfPatience = deadlineIn(patienceMilli);
   complete_stored_packet(context);
-  if (!context.retrievalDone && std::ranges::none_of(context.streams, &twbMsljStream::isHolding))
-    finishRetrieval(context);
+  goLiveWhereNothingIsMissing(context);
+  if (!context.retrievalDone && !awaitsStreams(context)) finishRetrieval(context);
   vyr_log(context.logger, keepAlive, context.topicName, context.streams.size(),
           countStreams(context, StreamState::live), countStreams(context, StreamState::closed),
           countStreams(context, StreamState::rejected), context.retrievalDone, context.isStopped(), 0);
@@ -147,6 +155,11 @@ void takeStoreEvent(twbLateJoin& context, const twbStoreEvent& stored) {
   twbMsljStream* stream = mslj_find_stream(context, id);
   if (needsStream && (stream == nullptr || stream->state == StreamState::live)) return;
   if (stream != nullptr && stream->state == StreamState::rejected) return;
+  if (needsStream && !stream->hasSpoken()) {
+    // Only a start position names it. What else the store tells may be older than that.
+    if (type == VYR_CLOSED_TRANS) stream->state = StreamState::closed;
+    return;
+  }
   if (type == VYR_NEW_SOURCE || type == VYR_FIRST_MESSAGE) return;  // the late join raises its own
   raiseStoreEvent(context, stored, type);
   if (!endsStream(stored, type)) return;

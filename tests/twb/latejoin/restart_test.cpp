@@ -1,0 +1,206 @@
+// A durable subscriber that is started again gets every message, whatever happened meanwhile.
+#include "lib/twb/src/cluster/latejoin/known_streams.h"
+#include "tests/twb/captured_log.h"
+#include "tests/twb/latejoin/rig.h"
+
+namespace late_join {
+namespace {
+
+// It sends 1 to 5, and then lives until it is killed.
+const Role shortLivedRole("shortLived", [](const Arguments&) {
+  Transmitter transmitter(nullptr, Multicast);
+  Outlet outlet(transmitter, [](vyrTxTopicParameters& topic) { topic.tx_message_number = 1; });
+  for (std::uint64_t number = 1; number <= 5; ++number) outlet.submit(numberedMessage(number, 100));
+  say("sent");
+  hear();
+  return 0;
+});
+
+class Restart : public testing::Test {
+ protected:
+  // One run of the subscriber.
+  struct Run {
+    Run(const World& world, const TopicChange& change, Callback callback = Callback::onMessage)
+        : receiver(&world.receivingHost(), world.manager.endpoint()),
+          joiner(receiver, all(durable, change), callback) {}
+    ManagedReceiver receiver;
+    Joiner joiner;
+  };
+
+  // Until the store has told that it has nothing more.
+  static void awaitKeepAlive(kx::twb::CapturedLog& log) {
+    ASSERT_TRUE(eventually([&] { return log.count("TWB_KEEPALIVE") > 0; }));
+  }
+
+  static void awaitEndOfRetrieval(kx::twb::CapturedLog& log) {
+    ASSERT_TRUE(eventually([&] { return log.count("VYR stopped retrieve thread") > 0; }));
+  }
+
+  // With streams that give no sign of life.
+  struct ShortPatience {
+    ShortPatience() { kx::twb::rx::patienceMilli = 300; }
+    ~ShortPatience() { kx::twb::rx::patienceMilli = normal; }
+    const int normal = kx::twb::rx::patienceMilli;
+  };
+
+  World world;
+};
+
+// ---- A quiet transmitter ----
+
+struct QuietCase {
+  const char* name;
+  bool withBusyOne = false;
+  int reliability = VYR_RELIABLE;
+};
+
+class QuietRestart : public Restart, public testing::WithParamInterface<QuietCase> {
+ protected:
+  // The first run gets 1 to 5 of the quiet one. Then another may begin.
+  void runOnce() {
+    Run first(world, change);
+    quiet.send(5);
+    ASSERT_TRUE(first.joiner.waitForNumber(5));
+    quietPort = first.joiner.ports().at(0);
+  }
+  void beginOther() {
+    if (GetParam().withBusyOne) busy.emplace(world).keepSending();
+  }
+  std::uint64_t pauseOther() { return busy ? busy->pause() : 0; }
+
+  void expectTheRest(const Joiner& joiner) {
+    const std::uint64_t ofOther = pauseOther();
+    ASSERT_TRUE(eventually([&] { return joiner.ports().size() == (busy ? 2 : 1); }));
+    for (const int port : joiner.ports()) {
+      const bool isQuiet = port == quietPort;
+      ASSERT_TRUE(joiner.waitForNumber(isQuiet ? 11 : ofOther, port));
+      EXPECT_TRUE(areConsecutive(joiner.numbers(port), isQuiet ? 6 : 1, isQuiet ? 11 : ofOther));
+    }
+  }
+
+  const TopicChange change = GetParam().reliability == VYR_RELIABLE ? all() : all(failover);
+  Store store{world};
+  Publisher quiet{world, {.reliability = GetParam().reliability}};
+  int quietPort = 0;
+  std::optional<Publisher> busy;
+};
+INSTANTIATE_TEST_SUITE_P(LateJoin, QuietRestart,
+                         testing::Values(QuietCase{"Alone"}, QuietCase{"BesideABusyOne", true},
+                                         QuietCase{.name = "Failover",
+                                                   .reliability = VYR_RELIABLE_FAILOVER_PRIM}),
+                         [](const auto& one) { return one.param.name; });
+
+TEST_P(QuietRestart, ABurstThatIsLostOnTheWireComesFromTheStore) {
+  runOnce();
+  beginOther();
+  kx::twb::CapturedLog log;
+  Run second(world, change);
+  awaitKeepAlive(log);
+  const std::uint64_t ofOther = pauseOther();
+  world.network.loseTowards(1, 1000);
+  quiet.send(3);
+  ASSERT_TRUE(store.has(ofOther + 8));
+  world.network.loseTowards(1, 0);
+  if (busy) busy->keepSending();
+  quiet.send(3);
+  expectTheRest(second.joiner);
+}
+
+TEST_P(QuietRestart, WhatTheStoreRecordsLateComesToo) {
+  runOnce();
+  ASSERT_TRUE(store.has(5));
+  store.pause();
+  quiet.send(3);
+  beginOther();
+  kx::twb::CapturedLog log;
+  Run second(world, change);
+  awaitKeepAlive(log);
+  const std::uint64_t ofOther = pauseOther();
+  store.resume();
+  ASSERT_TRUE(store.has(ofOther + 8));
+  quiet.send(3);
+  expectTheRest(second.joiner);
+}
+
+TEST_F(Restart, AKilledTransmitterKeepsTheRetrievalOpenForAWhileOnly) {
+  Store store(world);
+  Process transmitter(world.sendingHost(), shortLivedRole());
+  ASSERT_EQ(transmitter.readLine(), "sent");
+  {
+    Run first(world, fromTheBeginning);
+    ASSERT_TRUE(first.joiner.waitForNumber(5));
+  }
+  transmitter.kill();
+  const ShortPatience patience;
+  kx::twb::CapturedLog log;
+  Run second(world, all());
+  awaitEndOfRetrieval(log);
+  EXPECT_GT(log.count("retrieveDone=0, stopped=0"), 0);
+  EXPECT_EQ(second.joiner.story(), "");
+}
+
+TEST_F(Restart, ATransmitterThatSpeaksAfterItWasGivenUpTellsWhetherSomethingIsMissing) {
+  ScriptedStream one(world, 7001), other(world, 7002);
+  {
+    Run first(world, all());
+    one.liveRun(1, 5);
+    other.liveRun(1, 5);
+    ASSERT_TRUE(first.joiner.waitForNumber(5, 7001) && first.joiner.waitForNumber(5, 7002));
+  }
+  const ShortPatience patience;
+  kx::twb::CapturedLog log;
+  Run second(world, all());
+  awaitEndOfRetrieval(log);
+  one.liveRun(6, 7);
+  other.liveRun(7, 8);
+  EXPECT_TRUE(second.joiner.tells("new new first:6 live:6 6-7", 7001));
+  EXPECT_TRUE(second.joiner.tells("new new first:7 live:7!230 7-8", 7002));
+}
+
+// ---- The store ----
+
+TEST_F(Restart, ATopicThatIsClosedInTheEventOfAFailureMissesNothing) {
+  Store store(world);
+  Publisher publisher(world, {.size = AloneInAPacket});
+  publisher.send(10);
+  ASSERT_TRUE(store.has(10));
+  world.commandStore(world.held() + ";fail=5");
+  const auto closesAtFailure = [](vyrRxTopicParameters& topic) {
+    topic.on_event = [](const vyrEvent* event, void* user) {
+      if (event->type != VYR_MSLJ_GOING_LIVE) return;
+      Joiner& joiner = *static_cast<Joiner*>(user);
+      EXPECT_EQ(*static_cast<const std::int32_t*>(event->event_params[3]), BrokenRetrieval);
+      EXPECT_EQ(vyrRxCloseTopic(&joiner.handle, nullptr), VYR_BUSY);
+      Events::note(event, &joiner.events);
+    };
+  };
+  {
+    Run first(world, all(fromTheBeginning, closesAtFailure));
+    publisher.send(3);
+    first.joiner.awaitLive(3);
+    world.release();
+    ASSERT_TRUE(first.joiner.events.waitFor(VYR_MSLJ_GOING_LIVE));
+    first.joiner.close();
+    EXPECT_TRUE(areConsecutive(first.joiner.numbers(), 1, 4));
+  }
+  world.commandStore("");
+  Run second(world, fromTheBeginning);
+  ASSERT_TRUE(second.joiner.waitForNumber(13));
+  EXPECT_TRUE(areConsecutive(second.joiner.numbers(), 5, 13));
+}
+
+TEST_F(Restart, AStoreThatRecordsAgainWhatItHasDoublesNothing) {
+  Publisher publisher(world);
+  std::optional<Store> store(std::in_place, world);
+  publisher.send(20);
+  ASSERT_TRUE(store->has(20));
+  store.emplace(world);
+  publisher.send(5);
+  ASSERT_TRUE(store->has(25));
+  Run late(world, fromTheBeginning);
+  ASSERT_TRUE(late.joiner.waitForNumber(25));
+  EXPECT_TRUE(areConsecutive(late.joiner.numbers(), 1, 25));
+}
+
+}  // namespace
+}  // namespace late_join
