@@ -157,6 +157,92 @@ TEST_F(Restart, ATransmitterThatSpeaksAfterItWasGivenUpTellsWhetherSomethingIsMi
   EXPECT_TRUE(second.joiner.tells("new new first:7 live:7!230 7-8", 7002));
 }
 
+// ---- A new transmitter ----
+
+class NewTransmitter : public Restart, public testing::WithParamInterface<Callback> {};
+INSTANTIATE_TEST_SUITE_P(LateJoin, NewTransmitter,
+                         testing::Values(Callback::onMessage, Callback::onPacket, Callback::onData));
+
+// Closes the topic in the middle of a callback, so that nothing comes behind the message at hand.
+void closeInCallback(Joiner& joiner) {
+  ASSERT_TRUE(eventually([&] { return joiner.gate.waiting() > 0; }));
+  EXPECT_EQ(vyrRxCloseTopic(&joiner.handle, nullptr), VYR_BUSY);
+  joiner.close();
+}
+
+TEST_P(NewTransmitter, WhatItSendsDuringAnothersCallbackComesInTheNextRun) {
+  Store store(world);
+  Publisher busy(world);
+  {
+    Run first(world, all(), GetParam());
+    busy.send(1);
+    ASSERT_TRUE(first.joiner.waitForNumber(1));
+    first.joiner.gate.close();
+    busy.send(1);
+    ASSERT_TRUE(eventually([&] { return first.joiner.gate.waiting() > 0; }));
+    Publisher(world).send(10);
+    ASSERT_TRUE(store.has(12));
+    closeInCallback(first.joiner);
+    ASSERT_TRUE(areConsecutive(first.joiner.numbers(), 1, 2));
+  }
+  Run second(world, all(), GetParam());
+  ASSERT_TRUE(second.joiner.waitForNumber(10));
+  EXPECT_TRUE(areConsecutive(second.joiner.numbers(), 1, 10));
+}
+
+TEST_F(Restart, WhatASlowReplayHasNotReachedComesInTheNextRun) {
+  Store store(world);
+  Publisher early(world);
+  early.send(5);
+  ASSERT_TRUE(store.has(5));
+  world.commandStore(world.held() + ";slow=100000");
+  std::map<int, std::vector<std::uint64_t>> numbers;  // by port
+  const auto collect = [&](const Joiner& joiner) {
+    for (const int port : joiner.ports())
+      for (const std::uint64_t number : joiner.numbers(port)) numbers[port].push_back(number);
+  };
+  std::optional<Publisher> late;
+  {
+    Run first(world, fromTheBeginning);
+    early.send(50);
+    first.joiner.awaitLive(50);
+    late.emplace(world).send(10);
+    ASSERT_TRUE(store.has(65));
+    world.release();
+    ASSERT_TRUE(first.joiner.waitForNumber(55));
+    first.joiner.close();
+    collect(first.joiner);
+  }
+  world.commandStore("");
+  Run second(world, all());
+  ASSERT_TRUE(second.joiner.waitForNumber(10));
+  collect(second.joiner);
+  ASSERT_EQ(numbers.size(), 2u);
+  for (const auto& [port, all] : numbers) EXPECT_TRUE(areConsecutive(all, 1, all.size() == 10 ? 10 : 55));
+}
+
+TEST_F(Restart, WhatWaitsInTheQueueComesInTheNextRun) {
+  ScriptedStream one(world, 7001), other(world, 7002);
+  one.storeRun(1, 3);
+  other.storeRun(1, 5);
+  one.storeRun(4, 5);
+  world.commandStore(world.held());
+  {
+    Run first(world, fromTheBeginning, Callback::onData);
+    first.joiner.returnsPackets = false;
+    world.release();
+    ASSERT_TRUE(first.joiner.waitForNumber(5, 7001));
+    const std::vector<vyrPacket*> packets = first.joiner.takeKept();
+    for (vyrPacket* packet : packets) {
+      if (packet == packets.at(3)) first.joiner.close();
+      vyrRxReturnPacket(packet, nullptr);
+    }
+  }
+  Run second(world, all(), Callback::onData);
+  EXPECT_TRUE(second.joiner.tells("new first:1 s1-5", 7002));
+  EXPECT_TRUE(second.joiner.tells("new first:4 s4-5", 7001));
+}
+
 // ---- The store ----
 
 TEST_F(Restart, ATopicThatIsClosedInTheEventOfAFailureMissesNothing) {

@@ -5,6 +5,7 @@
 #include "lib/twb/src/receiver/failover.h"
 #include "lib/twb/src/receiver/latency.h"
 #include "lib/twb/src/receiver/loss_detection.h"
+#include "lib/twb/src/receiver/message_store.h"
 #include "lib/twb/src/receiver/messages.h"
 #include "lib/twb/src/receiver/nak_generator.h"
 #include "lib/twb/src/receiver/streams.h"
@@ -71,6 +72,7 @@ const char* checkFirst(const Arrival& arrival, const vyrRxStream& stream) {
 // ---- The first data packet ----
 
 void handle_first_data_packet(const Arrival& arrival, vyrRxStream& stream) {
+  noteStreamWithData(stream);
   const SequenceNumber sequence = arrival.packet.sequence;
   if (stream.topic->isFailover()) {
     takeFirstFailoverData(arrival, stream);

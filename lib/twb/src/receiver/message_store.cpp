@@ -169,6 +169,13 @@ void freeRetrieval(vyrRxTopic& topic) {
   hold.unlock();
 }
 
+void noteStreamWithData(vyrRxStream& stream) {
+  vyrRxTopic& topic = *stream.topic;
+  if (topic.parameters.durable == 0) return;
+  const std::lock_guard hold(topic.storeLock);
+  if (topic.durable) twb_ds_note_stream(*topic.durable, stream.id);
+}
+
 // Not under the API mutex: a close holds that while it waits for the callback that returns the packet.
 void updateDurablePosition(vyrRxTopic& topic, const vyrPacket& packet) {
   if (packet.msg_count == 0) return;

@@ -22,6 +22,9 @@ void freeRetrieval(vyrRxTopic& topic);
 
 // ---- Without it ----
 
+// A stream has sent its first data packet. With the stream lock.
+void noteStreamWithData(vyrRxStream& stream);
+
 // The application has returned a packet of a durable topic.
 void updateDurablePosition(vyrRxTopic& topic, const vyrPacket& packet);
 

@@ -3,7 +3,7 @@
 
 #include <atomic>
 #include <deque>
-#include <functional>
+#include <limits>
 #include <memory>
 #include <optional>
 #include <string>
@@ -105,14 +105,12 @@ struct MessageCallbacks {
   }
 };
 
-// Records a position. A time of 0 means now.
-using DurableHook = std::function<void(std::uint64_t stream, std::uint64_t message, std::int64_t time)>;
-
 // The stored messages of one packet, collected until something else comes.
 struct Assembly {
   twbMsljStream* stream = nullptr;  // null: there is none
   std::int64_t storeTime = 0;
   PacketCopy copy;
+  std::optional<std::uint64_t> unwanted;  // the last stream that was found live or rejected, and stays so
 };
 
 struct ContextLock : FairLock {
@@ -135,12 +133,14 @@ struct twbLateJoin {
   std::vector<vyrStorePosition> positions;
   MessageCallbacks application;
   EventListener events;
-  DurableHook durableHook;  // may be empty
-  bool queued = false;      // the application uses on_data
+  twbDurableSubscription* durable = nullptr;  // the one that it belongs to, if any
+  bool queued = false;                        // the application uses on_data
   bool failover = false;
 
   std::atomic<bool> mayProceed{false};
   std::atomic<bool> stopped{false};
+  // The store's time up to which the replay has come; the greatest once nothing is left of it.
+  std::atomic<std::int64_t> replayedUpTo{std::numeric_limits<std::int64_t>::min()};
   VyrThread thread;  // belongs to the API mutex
 
   // The retrieve thread's own.

@@ -1,5 +1,6 @@
 #include "lib/twb/src/cluster/latejoin/delivery.h"
 
+#include "lib/twb/src/cluster/latejoin/durable_subscription.h"
 #include "lib/twb/src/cluster/latejoin/messages.h"
 #include "lib/twb/src/receiver/events.h"
 #include "lib/twb/src/receiver/message_filter.h"
@@ -78,7 +79,7 @@ void deliver_stored_packet(twbLateJoin& context) {
 
 // With on_data it is the return of a packet that moves the position.
 void recordPosition(twbLateJoin& context, std::uint64_t stream, std::uint64_t message, std::int64_t time) {
-  if (context.durableHook && !context.queued) context.durableHook(stream, message, time);
+  if (context.durable != nullptr && !context.queued) dsCallback(*context.durable, stream, message, time);
 }
 
 // ---- Events ----

@@ -1,4 +1,6 @@
 // A topic that goes on where it stopped: the manager keeps its position, and a late join begins there.
+#include "lib/twb/src/cluster/latejoin/durable_subscription.h"
+
 #include <cstring>
 
 #include "lib/twb/src/cluster/latejoin/context.h"
@@ -8,6 +10,17 @@
 #include "lib/twb/src/foundation/operation.h"
 
 namespace kx::twb::rx {
+
+constexpr std::int64_t endOfTime = std::numeric_limits<std::int64_t>::max();
+
+// Streams that have sent data and have no position yet, with the store's time at their first data.
+struct StreamsWithoutPosition {
+  std::mutex lock;  // guards the next two
+  std::unordered_map<std::uint64_t, std::int64_t> since;
+  std::int64_t oldestUnnoted = endOfTime;  // for want of memory
+
+  std::atomic<std::int64_t> oldest{endOfTime};  // of all of them; changed under the lock
+};
 
 struct twbDurableSubscription {
   ~twbDurableSubscription() {
@@ -20,12 +33,15 @@ struct twbDurableSubscription {
   std::shared_ptr<twbCMDSHandle> registration;
   std::shared_ptr<StoreAccess> store;
   std::int64_t clockOffset = 0;  // the store's time less ours
+  std::int64_t beginning = 0;    // of this run, by the store's clock: what is older is not owed
   bool queued = false;
   bool failover = false;
 
   // With nothing to retrieve there is no late join, and the subscription calls the application itself.
   std::shared_ptr<twbLateJoin> lateJoin;
   MessageCallbacks application;
+
+  StreamsWithoutPosition streams;
 };
 
 namespace {
@@ -35,32 +51,45 @@ using Positions = std::vector<vyrStorePosition>;
 
 constexpr std::int32_t allQualifiers = 7;
 constexpr int precisionOfFraction = 7;
+constexpr std::int64_t longestOnItsWay = 60'000'000'000;  // from a transmitter to our notice of it
 
 // Times come from outside, and may be anything.
 std::int64_t wrappingSum(std::int64_t a, std::int64_t b) {
   return static_cast<std::int64_t>(static_cast<std::uint64_t>(a) + static_cast<std::uint64_t>(b));
 }
 
-// ---- Recording ----
+// ---- The time of a position ----
 
-void dsCallback(const twbDurableSubscription& subscription, std::uint64_t stream, std::uint64_t message,
-                std::int64_t time) {
-  vyrStorePosition position{};
-  position.start_position = subscription.failover ? VYR_STORE_POSITION_TOPIC : VYR_STORE_POSITION_STREAM;
-  if (!subscription.failover) std::memcpy(position.stream_id, &stream, sizeof position.stream_id);
-  position.starttime =
-      time != 0 ? time : wrappingSum(subscription.store->calls->getCurrentTime(), subscription.clockOffset);
-  position.sequence = static_cast<std::int64_t>(message);
-  vyr_log(subscription.logger, positionRecorded, Hex(stream), message, position.starttime);
-  twb_cm_ds_store_position(*subscription.registration, position);
+std::int64_t timeOfStore(const twbDurableSubscription& subscription) {
+  return wrappingSum(subscription.store->calls->getCurrentTime(), subscription.clockOffset);
 }
 
+// Streams without a position are replayed from the smallest time of all positions. So no message of such a
+// stream that is still to be delivered may be older. Too early a time does no harm.
+std::int64_t timeOfPosition(twbDurableSubscription& subscription) {
+  std::int64_t time = std::min(timeOfStore(subscription), subscription.streams.oldest.load());
+  time = wrappingSum(time, -longestOnItsWay);
+  if (subscription.lateJoin) time = std::min(time, subscription.lateJoin->replayedUpTo.load());
+  return std::max(time, subscription.beginning);
+}
+
+void noteFirstPosition(StreamsWithoutPosition& streams, std::uint64_t stream) {
+  if (streams.oldest == endOfTime) return;
+  const std::lock_guard hold(streams.lock);
+  if (streams.since.erase(stream) == 0) return;
+  std::int64_t oldest = streams.oldestUnnoted;
+  for (const auto& [other, time] : streams.since) oldest = std::min(oldest, time);
+  streams.oldest = oldest;
+}
+
+// ---- Recording ----
+
 void ds_on_packet(vyrPacket* packet, void* user) {
-  const auto& subscription = *static_cast<const twbDurableSubscription*>(user);
+  auto& subscription = *static_cast<twbDurableSubscription*>(user);
   if (packet->msg_count == 0) return;
+  const std::uint64_t stream = streamIdOf(packet->stream_info->stream_id), last = lastMessageOf(*packet);
   subscription.application.handOver(*packet);
-  if (!subscription.queued)
-    dsCallback(subscription, streamIdOf(packet->stream_info->stream_id), lastMessageOf(*packet), 0);
+  if (!subscription.queued) dsCallback(subscription, stream, last);
 }
 
 // ---- The steps of creation. Each gives 0 or a VYR_ERR_ code ----
@@ -151,11 +180,27 @@ int estimateClockOffset(Creation& creation) {
     return VYR_ERR_MESSAGE_STORE;
   }
   creation.subscription.clockOffset = wrappingSum(ofStore, -before - (after - before) / 2);
+  creation.subscription.beginning =
+      creation.positions.empty()
+          ? ofStore
+          : std::ranges::min(creation.positions, {}, &vyrStorePosition::starttime).starttime;
   logStoreTime(store.logger, ofStore);
   return VYR_SUCCESS;
 }
 
 }  // namespace
+
+void dsCallback(twbDurableSubscription& subscription, std::uint64_t stream, std::uint64_t message,
+                std::int64_t storeTime) {
+  vyrStorePosition position{};
+  position.start_position = subscription.failover ? VYR_STORE_POSITION_TOPIC : VYR_STORE_POSITION_STREAM;
+  if (!subscription.failover) std::memcpy(position.stream_id, &stream, sizeof position.stream_id);
+  position.starttime = storeTime != 0 ? storeTime : timeOfPosition(subscription);
+  position.sequence = static_cast<std::int64_t>(message);
+  vyr_log(subscription.logger, positionRecorded, Hex(stream), message, position.starttime);
+  twb_cm_ds_store_position(*subscription.registration, position);
+  noteFirstPosition(subscription.streams, stream);  // only now: until then it counts for the others
+}
 
 std::shared_ptr<twbDurableSubscription> twb_ds_create(VyrRxInstance& instance, vyrRxTopic& topic,
                                                       vyrRxTopicParameters& parameters, bool queued,
@@ -181,7 +226,7 @@ std::shared_ptr<twbDurableSubscription> twb_ds_create(VyrRxInstance& instance, v
   }
   subscription->lateJoin =
       makeContext(instance, topic, parameters, queued, subscription->store, creation.positions);
-  subscription->lateJoin->durableHook = std::bind_front(dsCallback, std::cref(*subscription));
+  subscription->lateJoin->durable = subscription.get();
   return subscription;
 }
 
@@ -199,7 +244,17 @@ bool twb_ds_stop(twbDurableSubscription& subscription, std::int32_t timeoutMilli
 
 void twb_ds_update_position(twbDurableSubscription& subscription, std::uint64_t stream,
                             std::uint64_t message) {
-  dsCallback(subscription, stream, message, 0);
+  dsCallback(subscription, stream, message);
+}
+
+void twb_ds_note_stream(twbDurableSubscription& subscription, std::uint64_t stream, std::int64_t time) {
+  if (time == 0) time = timeOfStore(subscription);
+  StreamsWithoutPosition& streams = subscription.streams;
+  const std::lock_guard hold(streams.lock);
+  streams.oldest = std::min(streams.oldest.load(), time);
+  // A failure must not cost the stream its first packet.
+  if (!runPass("twb_ds_note_stream", [&] { streams.since.try_emplace(stream, time); }))
+    streams.oldestUnnoted = std::min(streams.oldestUnnoted, time);
 }
 
 }  // namespace kx::twb::rx

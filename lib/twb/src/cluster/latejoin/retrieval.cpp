@@ -44,7 +44,10 @@ twbMsljStream& streamOf(twbLateJoin& context, const twbStoredMessage& message) {
   info.brisk_lane_mode = message.brisk_lane_mode;
   info.msg_properties_enabled = message.msg_properties_enabled;
   twbMsljStream& stream = createStreamInfo(context, info);
-  if (acceptStream(context.topic, info)) return stream;
+  if (acceptStream(context.topic, info)) {
+    if (context.durable != nullptr) twb_ds_note_stream(*context.durable, stream.id, message.store_time);
+    return stream;
+  }
   stream.state = StreamState::rejected;
   vyr_log(context.logger, streamRejected, stream.idText, stream.sourceAddress, info.port, context.topicName);
   return stream;
@@ -74,13 +77,16 @@ void append_stored_message(Assembly& assembly, const twbStoredMessage& message) 
 
 // Completes the packet before it, and begins the next one if the message is wanted.
 void beginAssembly(twbLateJoin& context, const twbStoredMessage& message) {
+  Assembly& assembly = context.assembly;
+  // The store may replay a busy live stream for hours, until a quiet one speaks. That must not slow it down.
+  if (assembly.stream == nullptr && assembly.unwanted == streamIdOf(message.stream_id)) return;
   if (context.queued) awaitRoomForStoredPacket(context.instance, context.topic);
   const ContextHold hold(context.lock);
   complete_stored_packet(context);
   twbMsljStream& stream = streamOf(context, message);
-  if (context.retrievalDone || stream.state == StreamState::live || stream.state == StreamState::rejected)
-    return;
-  Assembly& assembly = context.assembly;
+  if (stream.state == StreamState::live || stream.state == StreamState::rejected)
+    assembly.unwanted = stream.id;
+  if (context.retrievalDone || assembly.unwanted == stream.id) return;
   beginCopy(assembly.copy, context.topic, stream.info, {message.packet_sqn});
   append_stored_message(assembly, message);
   if (!keepWhatIsNew(context, stream, assembly.copy.packet)) return;
@@ -91,7 +97,7 @@ void beginAssembly(twbLateJoin& context, const twbStoredMessage& message) {
   assembly.storeTime = message.store_time;
 }
 
-// Only the first message of a packet takes the context lock.
+// Of the messages that are wanted, only the first of a packet takes the context lock.
 int on_mslj_message(const twbStoredMessage* message, void* user) {
   twbLateJoin& context = *static_cast<twbLateJoin*>(user);
   const Hex streamId(streamIdOf(message->stream_id));
@@ -102,6 +108,7 @@ int on_mslj_message(const twbStoredMessage* message, void* user) {
   }
   vyr_log(context.logger, storedMessage, streamId, context.topicName, message->msg_sqn, context.retrievalDone,
           context.liveAllowed);
+  context.replayedUpTo = message->store_time;
   return answerStore(context, "on_mslj_message", [&] {
     if (!isSound(*message))
       context.ownFailure = VYR_ERR_MESSAGE_STORE;
@@ -220,6 +227,8 @@ void retrieveThread(twbLateJoin& context) {
   context.mayProceed.wait(false);
   const int returned = context.isStopped() ? 0 : askStore(context);
   if (!context.retrievalDone && !context.isStopped()) endEarly(context, returned);
+  if (context.retrievalDone && context.result == 0)
+    context.replayedUpTo = std::numeric_limits<std::int64_t>::max();
   releaseMemory(context);
   freeStoreConnection(*context.store);
   vyr_log(context.logger, threadStopped, context.topicName);
