@@ -139,16 +139,18 @@ TEST_F(Switch, TheStoreCoversALossOfWhichTheReceiverHasNotToldYet) {
   EXPECT_TRUE(areConsecutive(topic.numbers(), 1, 8));
 }
 
-TEST_F(Switch, AStoreThatEndsEarlyIsAFailureForEveryStreamThenAndLater) {
-  ScriptedStream unstored(world, 7002), later(world, 7003);
+TEST_F(Switch, AStoreThatEndsEarlyIsAFailureForEveryStreamThatMayMissSomethingThenAndLater) {
+  ScriptedStream unstored(world, 7002), later(world, 7003), whole(world, 7004);
   Joiner& topic = join("end=4");
   stream.liveRun(9, 10);
   unstored.liveRun(20, 21);
-  topic.awaitLive(4);
+  whole.liveRun(1, 2);
+  topic.awaitLive(6);
   stream.storeRun(1, 8);
   world.release();
   EXPECT_TRUE(topic.tells("new first:1 s1-4 live:9!230 9-10", 7001));
   EXPECT_TRUE(topic.tells("new first:20 live:20!230 20-21", 7002));
+  EXPECT_TRUE(topic.tells("new first:1 live:1 1-2", 7004));
   later.liveRun(30, 30);
   EXPECT_TRUE(topic.tells("new new first:30 live:30!230 30", 7003));
 }
@@ -348,6 +350,20 @@ TEST_F(Switch, AFailoverTopicWhoseStoreFailsAtOnceGoesLiveWithoutDoubles) {
   primary.live(1, 7, 8);
   ASSERT_TRUE(topic.waitForNumber(14));
   EXPECT_TRUE(areConsecutive(topic.numbers(), 1, 14));
+}
+
+TEST_F(Switch, AFailoverTopicThatHoldsPacketsTellsOfAFailureOnce) {
+  ScriptedStream primary(world, 7002, mode::Primary);
+  Joiner& topic = join("fail=5", failover);
+  primary.store(1, 1, 3);
+  world.release();
+  ASSERT_TRUE(topic.tells("new first:1 s1-3"));
+  primary.live(4, 9, 2);
+  topic.awaitLive(2);
+  primary.store(2, 4, 2);
+  ASSERT_TRUE(topic.waitForNumber(10));
+  primary.live(5, 11, 1);
+  EXPECT_TRUE(topic.tells("new first:1 s1-3 live:9!4003 9-11"));
 }
 
 }  // namespace
