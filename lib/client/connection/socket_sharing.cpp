@@ -58,7 +58,8 @@ SocketToJoin findSocketToJoin(const RKXC& connection) {
   if (other == nullptr) return nullptr;
   bool locked = false;
   rccLockSessionMutex(other.get(), &locked);
-  const RSES* session = other->pSess;
+  // A reconnection may have begun: its new session has no conversation yet, or one that it takes back.
+  const RSES* session = isUsableByOthers(*other) ? other->pSess : nullptr;
   rccUnlockSessionMutex(other.get(), &locked);
   return session != nullptr ? keepSocket(session->Conversation) : nullptr;
 }
