@@ -62,7 +62,7 @@ std::int64_t timeOfNextCheck(Pass& pass, const ProxyQueue& queue) {
   // A check speaks only for what was asked for before it,
   if (pass.makes != NoMessageCalls::all || queue.AskedSinceCheck) return pass.now();
   // and not for a message under syncpoint that another one has held back.
-  return hasStatus(queue, queueTransactionPaused) && !pass.hadLeave ? pass.now() + timeForAMessage : 0;
+  return isHeldBack(queue) && !pass.hadLeave ? pass.now() + timeForAMessage : 0;
 }
 
 void serveWithoutMessage(Pass& pass, ProxyQueue* queue, ShortLock& lock) {

@@ -232,6 +232,13 @@ inline void setStatus(ProxyQueue* queue, std::uint32_t bits, bool isSet) {
   queue->Status = isSet ? queue->Status | bits : queue->Status & ~bits;
 }
 
+// Whether a message may wait at the queue manager for the leave to come under syncpoint. The mark alone may
+// be of an earlier reader, and stands until a message comes.
+inline bool isHeldBack(const ProxyQueue& queue) {
+  constexpr std::uint32_t marks = queueTransactionPaused | queueTransactionalGet;
+  return (queue.Status & marks) == marks;
+}
+
 inline std::uint16_t& wayOfTaking(ProxyQueue* queue, std::uint32_t selectionIndex) {
   return queue->WaysOfTaking[selectionIndex % queue->WaysOfTaking.size()];
 }

@@ -217,7 +217,7 @@ bool needsRequest(const Get& get) {
 
 // While another message was on its way, the queue manager could not send one under syncpoint.
 bool isCheckOutdated(const Get& get) {
-  return hasStatus(*get.queue, queueTransactionPaused) && get.indexAtCheck != get.work->pSess->GlobalMsgIndex;
+  return isHeldBack(*get.queue) && get.indexAtCheck != get.work->pSess->GlobalMsgIndex;
 }
 
 // Why a get that has found no message will find none, or 0.

@@ -410,10 +410,18 @@ TEST_F(Callbacks, HearThatNoMessageComesWhenAnotherApplicationTakesTheirs) {
   ASSERT_EQ(control(hconn(), KXOP_START), done);
   second_.await(1);
   EXPECT_EQ(control(hconn(), KXOP_STOP), done);
-  ASSERT_EQ(first_.consume(hconn(), open(0), KXGMO_SYNCPOINT), done);
+  const KXHOBJ ofFirst = open(0);
+  ASSERT_EQ(first_.consume(hconn(), ofFirst, KXGMO_SYNCPOINT), done);
   supply({"one"});
   ASSERT_EQ(control(hconn(), KXOP_START), done);
   EXPECT_EQ(second_.await(2), (Log{"2033", "2033"}));
+
+  // Nor do they wait for it once nobody takes messages under syncpoint any more.
+  EXPECT_EQ(control(hconn(), KXOP_STOP), done);
+  EXPECT_EQ(change(hconn(), KXOP_DEREGISTER, ofFirst), done);
+  ASSERT_EQ(second_.consume(hconn(), hobj, KXGMO_NO_SYNCPOINT, 0, 0), done);
+  ASSERT_EQ(control(hconn(), KXOP_START), done);
+  EXPECT_EQ(second_.await(3), (Log{"2033", "2033", "2033"}));
 }
 
 // This is how one consumer is taken out.
