@@ -47,7 +47,7 @@ void findStoreLibraryIn(const std::string& directory) {
 }
 
 ManagedReceiver::ManagedReceiver(const Host* host, const Endpoint& manager, const Keys& keys,
-                                 int requestTimeoutMilli)
+                                 int requestTimeoutMilli, int heartbeatTimeoutMilli)
     : Receiver(
           host, Multicast, keys,
           [&, address = initialised<twbCMServerAddress>(VYR_STRUCT_CM_SERVER_ADDRESS),
@@ -57,6 +57,8 @@ ManagedReceiver::ManagedReceiver(const Host* host, const Endpoint& manager, cons
             std::strcpy(parameters.application_id, "bank");
             std::strcpy(parameters.client_id, "teller");
             parameters.request_timeout_milli = requestTimeoutMilli;
+            parameters.heartbeat_timeout_milli = heartbeatTimeoutMilli;
+            parameters.heartbeat_interval_milli = std::min(heartbeatTimeoutMilli / 6, 5000);
             parameters.twbcm_addrs = &address;
             parameters.twbcm_addrs_length = 1;
             config.twbcm_params = &parameters;

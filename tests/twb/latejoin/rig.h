@@ -30,7 +30,7 @@ void findStoreLibraryIn(const std::string& directory);
 class ManagedReceiver : public Receiver {
  public:
   ManagedReceiver(const Host* host, const Endpoint& manager, const Keys& keys = {},
-                  int requestTimeoutMilli = RequestTimeoutMilli);
+                  int requestTimeoutMilli = RequestTimeoutMilli, int heartbeatTimeoutMilli = 30000);
 };
 
 class World {

@@ -47,6 +47,14 @@ void merge(std::vector<Position>& stored, const Position& position) {
   *ofStream = position;
 }
 
+// Those that an answer has room for, the newest first.
+std::vector<Position> newest(std::vector<Position> stored) {
+  constexpr std::size_t Most = 900;
+  std::ranges::sort(stored, std::greater(), &Position::endTime);
+  stored.resize(std::min(stored.size(), Most));
+  return stored;
+}
+
 Topic& enterTopic(Node& node, const Received& message) {
   Topic& topic = node.topics[message.object];
   topic.name = message.topic;
@@ -140,8 +148,8 @@ Manager::Outcome Manager::outcomeOf(const Node& node, const Received& request) c
     }
     case GetPosition: {
       const auto stored = positions_.find(keyOf(node, request));
-      return {Success, acknowledgement +
-                           bodyOf(stored == positions_.end() ? std::vector<Position>() : stored->second)};
+      return {Success, acknowledgement + bodyOf(stored == positions_.end() ? std::vector<Position>()
+                                                                           : newest(stored->second))};
     }
     case RxTopicConfig:
     case TxTopicConfig:

@@ -225,6 +225,10 @@ inline constexpr LogMessage unknownTypeNotSent{
     65097, Level::error,
     "TWB-CM client failed to send a message (msg_type={0}, clientID={1}, nodeID={2}), because the message "
     "type is unknown."};
+inline constexpr LogMessage tooLongNotSent{
+    65097, Level::error,
+    "TWB-CM client failed to send a message (msg_type={0}, clientID={1}, nodeID={2}), because it does not "
+    "fit a packet."};
 inline constexpr LogMessage requestsFull{
     65098, Level::error,
     "TWB-CM client failed to put the message (msg_type={0}, msg_sqn={1}, clientID={2}, nodeID={3}) in the "

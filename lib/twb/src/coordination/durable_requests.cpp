@@ -1,5 +1,6 @@
 // What a durable subscription asks of the manager: to know it, and to keep its positions.
 #include "lib/twb/src/coordination/binding.h"
+#include "lib/twb/src/coordination/message_bodies.h"
 #include "lib/twb/src/coordination/node_access.h"
 #include "lib/twb/src/coordination/record_upkeep.h"
 
@@ -78,20 +79,20 @@ DurableRecord* recordOf(twbCMNode& node, const twbCMDSHandle& handle) {
   return handle.key ? twbcm_cli_find_ds_record(node, handle.topic(), *handle.key) : nullptr;
 }
 
-ReceiverTopicRecord* receiverOf(twbCMNode& node, const DurableRecord& record) {
-  const auto found = node.topics.receivers.find(record.object_name);
-  return found != node.topics.receivers.end() ? &found->second : nullptr;
-}
-
 void sendRemoval(twbCMNode& node, const twbCMDSHandle& handle, std::int32_t slot) {
   twbCMNotifyRecord removal = handle.topic();
   removal.qualifier = byAllIdentifiers;
+  const OutgoingMessage message{
+      .type = TWBCM_MSG_DS_DEL_TOPIC, .node = &node, .topic_id = slot, .record = &removal};
+  Positions::Parting positions;
   if (const DurableRecord* record = recordOf(node, handle)) {
     removal.qualifier = record->qualifier;
-    removal.positions = twbcm_get_TopicR_DS_Position(node.logger, receiverOf(node, *record));
+    positions = twbcm_get_TopicR_DS_Position(node.logger, node.topics.receiverOf(*record),
+                                             positionsThatFit(node.client, message));
   }
-  twbcm_cli_send_message(
-      node.client, {.type = TWBCM_MSG_DS_DEL_TOPIC, .node = &node, .topic_id = slot, .record = &removal});
+  sendPositions(node, removal, positions.before);
+  removal.positions = positions.within;
+  twbcm_cli_send_message(node.client, message);
 }
 
 int errorOf(Ending ending) {
@@ -160,6 +161,10 @@ int twb_cm_ds_get_position(const twbCMDSHandle& handle, std::vector<vyrStorePosi
   setError(error, code);
   if (code != 0) return VYR_FAILURE;
   positions = std::move(waiter.positions);
+  // For the next manager, and for the subscription's end.
+  if ((record = recordOf(*node, handle)) != nullptr)
+    if (ReceiverTopicRecord* receiver = node->topics.receiverOf(*record))
+      receiver->positions.takeOver(positions);
   return VYR_SUCCESS;
 }
 
@@ -168,13 +173,12 @@ int twb_cm_ds_store_position(const twbCMDSHandle& handle, const vyrStorePosition
   if (!node) return VYR_FAILURE;
   const bool managerTakesIt = mayAsk(*node, handle, ofStoring);
   DurableRecord* record = recordOf(*node, handle);
-  ReceiverTopicRecord* receiver = record != nullptr ? receiverOf(*node, *record) : nullptr;
+  ReceiverTopicRecord* receiver = record != nullptr ? node->topics.receiverOf(*record) : nullptr;
   if (receiver == nullptr) {
     if (managerTakesIt) vyr_log(node->logger, storedWithoutRecord, handle.objectName, node->id());
     return VYR_FAILURE;
   }
   twbcm_update_TopicR_DS_Position(node->logger, *receiver, position);
-  record->changed = true;
   record->changes = record->interval_positions > 0 ? std::min(record->changes, INT32_MAX - 1) + 1 : 0;
   positionChanged(node->client, *record);
   return managerTakesIt ? VYR_SUCCESS : VYR_FAILURE;

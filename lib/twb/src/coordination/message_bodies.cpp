@@ -324,4 +324,11 @@ bool writeMessage(twbCMClientInstance& client, const OutgoingMessage& message, P
   return known;
 }
 
+std::size_t positionsThatFit(twbCMClientInstance& client, const OutgoingMessage& message) {
+  constexpr std::size_t positionLength = 36;
+  PacketWriter out(client.message_area);
+  writeMessage(client, message, out);
+  return std::max((client.message_area.size() - out.position()) / positionLength, std::size_t{1});
+}
+
 }  // namespace kx::twb::cm

@@ -9,4 +9,7 @@ namespace kx::twb::cm {
 // False for a type that the client does not send. One that is too long shows in the writer.
 bool writeMessage(twbCMClientInstance& client, const OutgoingMessage& message, PacketWriter& out);
 
+// How many positions the message, which has none yet, can carry: at least 1, though that may be refused.
+std::size_t positionsThatFit(twbCMClientInstance& client, const OutgoingMessage& message);
+
 }  // namespace kx::twb::cm

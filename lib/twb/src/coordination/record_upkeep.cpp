@@ -228,7 +228,7 @@ void twbcm_cli_add_ds_record(twbCMNode& node, const twbCMNotifyRecord& topic) {
     if (durable.interval_milli <= 0) durable.interval_milli = defaultIntervalMilli;
   }
   receiver->durable = true;
-  receiver->positions.clear();
+  receiver->positions = {};
   if (node.topics.durables.emplace(durableKey(node, topic.object_name, topic.qualifier), durable).second)
     logAbout(node, durableAdded, topic);
 }
@@ -243,26 +243,22 @@ void twbcm_cli_remove_ds_record(twbCMNode& node, const twbCMNotifyRecord& topic,
 
 void twbcm_update_TopicR_DS_Position(Logger logger, ReceiverTopicRecord& record, vyrStorePosition position) {
   position.endtime = static_cast<std::int64_t>(vyr_wallclock() * 1000);
-  const auto known = std::ranges::find_if(record.positions, [&](const vyrStorePosition& other) {
-    return std::ranges::equal(other.stream_id, position.stream_id);
-  });
-  if (known == record.positions.end()) return record.positions.push_back(position);
-  *known = position;
+  record.positions.change(position);
   if (vyr_log_is_enabled(logger, positionUpdated))
     vyr_log(logger, positionUpdated, record.topic_name, record.positions.size(),
             to_hex_string(position.stream_id, sizeof position.stream_id), position.starttime,
             position.start_position, position.sequence);
 }
 
-std::span<const vyrStorePosition> twbcm_get_TopicR_DS_Position(Logger logger,
-                                                               const ReceiverTopicRecord* record) {
+Positions::Parting twbcm_get_TopicR_DS_Position(Logger logger, const ReceiverTopicRecord* record,
+                                                std::size_t room) {
   if (record == nullptr) {
     vyr_log(logger, positionsWithoutRecord);
     return {};
   }
-  vyr_log(logger, record->positions.empty() ? noPositions : positionsFound, record->topic_name,
+  vyr_log(logger, record->positions.size() == 0 ? noPositions : positionsFound, record->topic_name,
           record->topic_handle, record->positions.size());
-  return record->positions;
+  return record->positions.forRemoval(room);
 }
 
 }  // namespace kx::twb::cm

@@ -27,9 +27,9 @@ DurableRecord* twbcm_cli_find_ds_record(twbCMNode& node, const twbCMNotifyRecord
 void twbcm_cli_add_ds_record(twbCMNode& node, const twbCMNotifyRecord& topic);
 void twbcm_cli_remove_ds_record(twbCMNode& node, const twbCMNotifyRecord& topic, std::string_view key);
 
-// A topic has one position for each stream.
 void twbcm_update_TopicR_DS_Position(Logger logger, ReceiverTopicRecord& record, vyrStorePosition position);
-std::span<const vyrStorePosition> twbcm_get_TopicR_DS_Position(Logger logger,
-                                                               const ReceiverTopicRecord* record);
+// For a removal with room for that many.
+Positions::Parting twbcm_get_TopicR_DS_Position(Logger logger, const ReceiverTopicRecord* record,
+                                                std::size_t room);
 
 }  // namespace kx::twb::cm

@@ -77,6 +77,7 @@ struct twbCMRequest {
   std::uint64_t resend_time = 0;
   std::uint64_t timeout = 0;
   Waiter* waiter = nullptr;
+  const void* restored = nullptr;  // the topic, destination or subscription that a restore is about
   std::unique_ptr<std::uint8_t[]> large = {};  // the bytes of a message that does not fit the buffer
 };
 
@@ -214,7 +215,7 @@ struct twbCMClientInstance {
   Ring<twbCMRequest*> tx_queue{queueLimit};
   std::deque<twbCMRequest*> requests;                     // that await an answer, oldest first
   std::array<std::uint8_t, longestMessage> message_area;  // where each is built
-  bool positions_pending = false;                         // a durable record is changed
+  bool positions_pending = false;                         // one has changed since its last update
   bool positions_wanted = false;                          // the MessageTransmitter is to look at them
 
   std::deque<DeferredCall> deferred;

@@ -34,10 +34,12 @@ constexpr LogMessage mapNotRestored{
 
 // ---- Topics ----
 
-void twbcm_cli_send_restore(twbCMNode& node, const twbCMNotifyRecord& record, MessageType type) {
+void twbcm_cli_send_restore(twbCMNode& node, const twbCMNotifyRecord& record, MessageType type,
+                            const void* restored) {
   const std::int32_t slot = freeNotificationSlot(node);
   if (slot < 0) return vyr_log(node.logger, noFreeSlot, record.topic_name, node.id(), 0, slotCount);
-  twbcm_cli_send_message(node.client, {.type = type, .node = &node, .topic_id = slot, .record = &record});
+  twbcm_cli_send_message(
+      node.client, {.type = type, .node = &node, .topic_id = slot, .record = &record, .restored = restored});
 }
 
 template <typename Record>
@@ -52,26 +54,27 @@ twbCMNotifyRecord beginRestore(const twbCMNode& node, const Record& record, cons
 
 void restoreTransmitterTopic(twbCMNode& node, const TransmitterTopicRecord& record) {
   twbCMNotifyRecord notification = beginRestore(node, record, restoringTransmitter);
-  twbcm_cli_send_restore(node, notification, TWBCM_MSG_RESTORE_TX_TOPIC);
+  twbcm_cli_send_restore(node, notification, TWBCM_MSG_RESTORE_TX_TOPIC, &record);
   for (const auto& [id, destination] : record.destinations) {
     notification.dest_id = id;
     notification.destinations = {&destination.value, 1};
-    twbcm_cli_send_restore(node, notification, TWBCM_MSG_RESTORE_TX_DEST);
+    twbcm_cli_send_restore(node, notification, TWBCM_MSG_RESTORE_TX_DEST, &destination);
   }
 }
 
-// The positions follow: the lost manager may have missed the last, and a quiet topic has no next.
+// The positions follow the answer.
 void twbcm_cli_restore_ds_records(twbCMNode& node) {
   for (auto& [key, durable] : node.topics.durables) {
-    const auto receiver = node.topics.receivers.find(durable.object_name);
-    if (receiver == node.topics.receivers.end()) continue;
-    twbCMNotifyRecord notification = beginRestore(node, receiver->second, restoringDurable);
+    ReceiverTopicRecord* receiver = node.topics.receiverOf(durable);
+    if (receiver == nullptr) continue;
+    twbCMNotifyRecord notification = beginRestore(node, *receiver, restoringDurable);
     notification.topic_handle = 0;  // as when it was registered
     notification.qualifier = durable.qualifier;
-    twbcm_cli_send_restore(node, notification, TWBCM_MSG_RESTORE_DS_TOPIC);
-    durable.changed = !receiver->second.positions.empty();
+    twbcm_cli_send_restore(node, notification, TWBCM_MSG_RESTORE_DS_TOPIC, &durable);
+    receiver->positions.tellAllAnew();
+    durable.tell_at_once = true;
+    node.client.positions_pending = true;
   }
-  node.client.positions_pending |= twbcm_cli_queue_positions(node, false);
 }
 
 void markForUpload(UploadMarks& marks, SequenceNumber nextMessage) {
@@ -119,7 +122,8 @@ void twbcm_cli_restore_topic_records(twbCMNode& node) {
     markForUpload(record.marks, node.client.msg_sqn);
   }
   for (auto& [name, record] : node.topics.receivers) {
-    twbcm_cli_send_restore(node, beginRestore(node, record, restoringReceiver), TWBCM_MSG_RESTORE_RX_TOPIC);
+    twbcm_cli_send_restore(node, beginRestore(node, record, restoringReceiver), TWBCM_MSG_RESTORE_RX_TOPIC,
+                           &record);
     markForUpload(record.marks, node.client.msg_sqn);
   }
   twbcm_cli_restore_ds_records(node);

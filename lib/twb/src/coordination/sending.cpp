@@ -30,7 +30,8 @@ twbCMRequest bookkeepingOf(twbCMClientInstance& client, const OutgoingMessage& m
       .msg_type = message.type,
       .msg_sqn = client.msg_sqn,
       .timeout = clientMilliseconds() + static_cast<std::uint64_t>(timeLimitOf(message)),
-      .waiter = message.waiter};
+      .waiter = message.waiter,
+      .restored = message.restored};
 }
 
 bool mayGoOut(twbCMClientInstance& client, const twbCMRequest& request) {
@@ -64,7 +65,11 @@ twbCMRequest* build(twbCMClientInstance& client, const OutgoingMessage& message)
     });
     return nullptr;
   }
-  return out.ok() ? makeRequest(client, bookkeepingOf(client, message), out.written()) : nullptr;
+  if (out.ok()) return makeRequest(client, bookkeepingOf(client, message), out.written());
+  logToConcerned(client, message.node, [&](twbCMNode& node) {
+    vyr_log(node.logger, says::tooLongNotSent, message.type, client.id(), node.id());
+  });
+  return nullptr;
 }
 
 bool handOverOnce(twbCMClientInstance& client, twbCMRequest& message) {
@@ -98,23 +103,10 @@ void noteSending(twbCMClientInstance& client, const OutgoingMessage& message) {
     message.node->pending_notifications.set(static_cast<std::size_t>(message.topic_id));
 }
 
-bool sendPositions(twbCMNode& node, const DurableRecord& record) {
-  const auto found = node.topics.receivers.find(record.object_name);
-  if (found == node.topics.receivers.end()) return true;
-  ReceiverTopicRecord& topic = found->second;
-
-  const twbCMNotifyRecord update{.topic_name = topic.topic_name,
-                                 .object_name = topic.object_name,
-                                 .qualifier = record.qualifier,
-                                 .positions = topic.positions};
-  if (!twbcm_cli_send_message(
-          node.client,
-          {.type = TWBCM_MSG_DS_POSITION_UPDATE, .node = &node, .topic_id = 0, .record = &update}))
-    return false;
-  constexpr std::int64_t sentOnlyOnce = -1;
-  std::erase_if(topic.positions,
-                [](const vyrStorePosition& position) { return position.endtime == sentOnlyOnce; });
-  return true;
+// Until then the manager may not know whose positions an update brings.
+bool awaitsRestore(const twbCMClientInstance& client, const DurableRecord& record) {
+  return std::ranges::any_of(client.requests,
+                             [&](const twbCMRequest* request) { return request->restored == &record; });
 }
 
 }  // namespace
@@ -192,16 +184,30 @@ bool twbcm_cli_queue_positions(twbCMNode& node, bool onlyDue) {
   const bool managerTakesThem = node.state == State::connected && speaks2500(node.client.server_version);
   bool left = false;
   for (auto& [key, record] : node.topics.durables) {
-    if (!record.changed) continue;
-    if (!managerTakesThem || (onlyDue && !record.isDue(now)) || !sendPositions(node, record)) {
+    ReceiverTopicRecord* topic = node.topics.receiverOf(record);
+    if (topic == nullptr || !topic->positions.haveChanged()) continue;
+    const bool isTime = !onlyDue || (record.isDue(now) && !awaitsRestore(node.client, record));
+    const twbCMNotifyRecord subscription{
+        .topic_name = topic->topic_name, .object_name = topic->object_name, .qualifier = record.qualifier};
+    if (!managerTakesThem || !isTime || !sendPositions(node, subscription, topic->positions.forUpdate())) {
       left = true;
       continue;
     }
-    record.changed = false;
-    record.changes = 0;
-    record.last_update_milli = now;
+    topic->positions.noteUpdate();
+    record.noteUpdate(now);
   }
   return left;
+}
+
+bool sendPositions(twbCMNode& node, twbCMNotifyRecord subscription, const Positions::List& positions) {
+  const OutgoingMessage update{
+      .type = TWBCM_MSG_DS_POSITION_UPDATE, .node = &node, .topic_id = 0, .record = &subscription};
+  const std::size_t most = positionsThatFit(node.client, update);
+  for (std::span left(positions); !left.empty(); left = left.subspan(subscription.positions.size())) {
+    subscription.positions = left.first(std::min(most, left.size()));
+    if (!twbcm_cli_send_message(node.client, update)) return false;
+  }
+  return true;
 }
 
 void awaitDurableRemovals(twbCMNode& node, std::int32_t limitMilli) {

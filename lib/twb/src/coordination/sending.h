@@ -41,6 +41,7 @@ struct OutgoingMessage {
   SequenceNumber update_sqn = {};  // that a map-update request asks for
   std::uint32_t req_sqn = 0;       // of the manager's request that it answers
   Waiter* waiter = nullptr;
+  const void* restored = nullptr;  // the node's record that a restore tells of
 };
 
 // The lowest slot that is free, or -1. Sending takes it, and the request's end frees it.
@@ -67,9 +68,12 @@ bool requestMapUpdates(twbCMNode& node, SequenceNumber last);
 // Queues the requests that were never sent or whose answer is overdue, if their node is connected.
 void resendDueRequests(twbCMClientInstance& client);
 
-// Queues an update for each changed durable record of a connected node: all, or only those that are due.
-// True when one is still changed.
+// Queues the changed positions of a connected node's durable subscriptions: of all, or only of those that are
+// due and that the manager knows. True when some are left.
 bool twbcm_cli_queue_positions(twbCMNode& node, bool onlyDue);
+
+// Queues updates with these positions, as many as it takes. False when one is refused.
+bool sendPositions(twbCMNode& node, twbCMNotifyRecord subscription, const Positions::List& positions);
 
 // The removal of a durable subscription carries its last positions. Waits, without the lock, while one of the
 // node's is outstanding and the node is connected.

@@ -5,9 +5,8 @@
 #include <map>
 #include <optional>
 #include <string>
-#include <vector>
 
-#include "lib/twb/include/vyr_receiver.h"
+#include "lib/twb/src/coordination/positions.h"
 #include "lib/twb/src/foundation/sequence_number.h"
 #include "lib/twb/src/transmitter/owned_parameters.h"
 
@@ -44,7 +43,7 @@ struct ReceiverTopicRecord {
   bool durable = false;
   bool subscribed = false;
   UploadMarks marks;
-  std::vector<vyrStorePosition> positions;
+  Positions positions;
 };
 
 struct DurableRecord {
@@ -53,14 +52,18 @@ struct DurableRecord {
   std::int32_t interval_milli = 0;
   std::int32_t interval_positions = 0;  // below 1: only the time counts
 
-  // Since the last update.
-  bool changed = false;
-  std::int32_t changes = 0;
+  std::int32_t changes = 0;  // since the last update
   std::uint64_t last_update_milli = 0;
+  bool tell_at_once = false;  // the next update is for a manager that knows no position
 
   bool isDue(std::uint64_t now) const {
-    return (interval_positions > 0 && changes >= interval_positions) ||
+    return tell_at_once || (interval_positions > 0 && changes >= interval_positions) ||
            now > last_update_milli + static_cast<std::uint64_t>(interval_milli);
+  }
+  void noteUpdate(std::uint64_t now) {
+    changes = 0;
+    last_update_milli = now;
+    tell_at_once = false;
   }
 };
 
@@ -68,6 +71,11 @@ struct TopicRecords {
   std::map<std::string, TransmitterTopicRecord, std::less<>> transmitters;  // by object name
   std::map<std::string, ReceiverTopicRecord, std::less<>> receivers;        // by object name
   std::map<std::string, DurableRecord, std::less<>> durables;               // by durable-subscription key
+
+  ReceiverTopicRecord* receiverOf(const DurableRecord& durable) {
+    const auto found = receivers.find(durable.object_name);
+    return found != receivers.end() ? &found->second : nullptr;
+  }
 };
 
 }  // namespace kx::twb::cm

@@ -154,9 +154,9 @@ TEST_F(ClientLifeCycle, AStopSendsTheLastPositionsAndSeesARemovalThrough) {
       .start_position = 1, .starttime = 0, .endtime = 0, .stream_id = {7}, .sequence = 42, .reserved = {}};
   node.inside([&](twbCMNode& own) {
     ReceiverTopicRecord& topic = own.topics.receivers["open"];
-    topic.topic_name = "prices", topic.object_name = "open", topic.positions = {last};
+    topic.topic_name = "prices", topic.object_name = "open", topic.positions.change(last);
     DurableRecord& record = own.topics.durables["open"];
-    record.object_name = "open", record.qualifier = 7, record.changed = true;
+    record.object_name = "open", record.qualifier = 7;
     record.interval_milli = withoutTimeLimit;
     positionChanged(own.client, record);
   });

@@ -2,6 +2,7 @@
 #include <future>
 
 #include "lib/twb/src/foundation/text.h"
+#include "tests/twb/captured_log.h"
 #include "tests/twb/coordination/client/test_node.h"
 
 namespace client_test {
@@ -161,8 +162,10 @@ TEST_F(ClientRequests, ALongMessageGoesWholeAndOneThatFitsNoPacketIsRefused) {
   EXPECT_EQ(manager.received(manager::RxTopicCreated).at(0).topic.size(), 250U);
   EXPECT_EQ(manager.received(manager::RxTopicCreated).at(0).object, longName);
 
+  CapturedLog log;
   EXPECT_FALSE(node.notify(TWBCM_MSG_NOTIFY_RX_TOPIC_CREATED,
                            {.topic_name = "t", .object_name = std::string(70000, 'o')}));
+  EXPECT_EQ(log.count("because it does not fit a packet."), 1);
   twbCMTmapEntry huge = transmitterTopic("prices");
   huge.marker = tmapMarkerFull;
   huge.params.authentication_message.resize(33000);
@@ -207,13 +210,15 @@ TEST_F(ClientRequests, APositionGoesOutWhenItsCountOrItsTimeIsReached) {
   const auto store = [&](const char* object, std::int32_t intervalMilli, std::int64_t sequence) {
     node.inside([&](twbCMNode& own) {
       ReceiverTopicRecord& topic = own.topics.receivers[object];
-      topic.topic_name = "prices", topic.object_name = object, topic.positions.resize(1);
-      topic.positions[0].sequence = sequence;
+      topic.topic_name = "prices", topic.object_name = object;
+      vyrStorePosition position{};
+      position.sequence = sequence;
+      topic.positions.change(position);
       DurableRecord& record = own.topics.durables[object];
       if (record.object_name.empty()) record.last_update_milli = clientMilliseconds();
       record.object_name = object, record.qualifier = 7;
       record.interval_milli = intervalMilli, record.interval_positions = 3;
-      record.changed = true, ++record.changes;
+      ++record.changes;
       positionChanged(own.client, record);
     });
   };
