@@ -119,7 +119,7 @@ int setCoordinationStructureParameters(int type, void* structure, int version, i
   return cm::twbCMClientInitStructure(type, structure, version, error);
 }
 
-int twbCMClientStop(twbCMClient& client, std::int32_t timeoutMilli, int* error) {
+int stopCoordinationClient(twbCMClient& client, std::int32_t timeoutMilli, int* error) {
   return cm::twbCMClientStop(&client.context.handle, timeoutMilli, error);
 }
 
@@ -131,7 +131,7 @@ void twbCMClientPrint(const twbCMClient& client, const VyrLogRecord& record) {
   cm::twbCMClientPrint(&client.context.handle, &record, nullptr);
 }
 
-int twbCMClientRemoveMap(twbCMTopicMap& map, int* error) {
+int withdrawTopicMap(twbCMTopicMap& map, int* error) {
   return cm::twbCMClientRemoveMap(&map.handle, error);
 }
 

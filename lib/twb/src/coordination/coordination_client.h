@@ -25,11 +25,11 @@ struct twbCMTopicMap;  // a topic's map
 int setCoordinationStructureParameters(int type, void* structure, int version, int* error);
 
 // 0, -1, or VYR_BUSY while its threads run.
-int twbCMClientStop(twbCMClient& client, std::int32_t timeoutMilli, int* error);
+int stopCoordinationClient(twbCMClient& client, std::int32_t timeoutMilli, int* error);
 // 1 from event 100 to event 101, else 0.
 std::int32_t twbCMClientStatus(const twbCMClient& client);
 void twbCMClientPrint(const twbCMClient& client, const VyrLogRecord& record);
-int twbCMClientRemoveMap(twbCMTopicMap& map, int* error);
+int withdrawTopicMap(twbCMTopicMap& map, int* error);
 
 }  // namespace kx::twb
 
@@ -56,8 +56,8 @@ std::shared_ptr<twbCMClient> rx_twbcm_client_init(VyrRxInstance& instance, const
 std::shared_ptr<twbCMTopicMap> rx_twbcm_get_map(twbCMClient& client, std::int32_t slot,
                                                 vyrRxTopicParameters& parameters,
                                                 std::vector<MapEntry>& entries, int* error);
-int twbCMClientResolveStoreLocation(twbCMClient& client, const vyrRxTopicParameters& parameters,
-                                    StoreLocation& location, int* error);
+int resolveStoreLocation(twbCMClient& client, const vyrRxTopicParameters& parameters, StoreLocation& location,
+                         int* error);
 
 int twbCMNotifyVyrRxInstanceCreated(twbCMClient& client);
 int twbCMNotifyCreateVyrRxTopic(twbCMClient& client, const vyrRxTopic& topic);

@@ -200,8 +200,7 @@ bool describeMappedTopic(std::int32_t userValue, cm::twbCMTmapEntry& entry) {
   return true;
 }
 
-int twbCMClientResolveStoreLocation(twbCMClient& client, const Topic& parameters, StoreLocation& location,
-                                    int* error) {
+int resolveStoreLocation(twbCMClient& client, const Topic& parameters, StoreLocation& location, int* error) {
   const cm::twbCMTmapEntry request = requestFor(client, parameters);
   cm::twbCMStoreLocation answer;
   const int result = cm::twbCMClientResolveStoreLocation(&client.context.handle, &answer, &request, error);

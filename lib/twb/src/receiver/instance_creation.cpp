@@ -261,7 +261,7 @@ int _vyrRInit(VyrRxInstance& instance, const vyrRConfig& given) try {
 
 void undoCreation(ApiHold& api, VyrRxInstance& instance) {
   stop_receiver_threads(instance, Deadline::max());
-  if (instance.coordination) twbCMClientStop(*instance.coordination, 0, nullptr);
+  if (instance.coordination) stopCoordinationClient(*instance.coordination, 0, nullptr);
   print_rx_instance_failure(instance);
   vyr_log(instance.logger, message::initialisationFailed);
   free_recv_data(instance);

@@ -98,7 +98,7 @@ bool stopCoordination(VyrRxInstance& instance) {
   if (!instance.coordination) return true;
   int error = 0;
   const int result =
-      twbCMClientStop(*instance.coordination, instance.advanced.ThreadTerminationTimeoutMilli, &error);
+      stopCoordinationClient(*instance.coordination, instance.advanced.ThreadTerminationTimeoutMilli, &error);
   if (result == VYR_BUSY && error == 0) error = VYR_ERR_THREADS_ACTIVE;
   if (result == VYR_SUCCESS)
     vyr_log(instance.logger, message::clientStopped, instance.name);

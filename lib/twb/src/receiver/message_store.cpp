@@ -107,7 +107,7 @@ int locateStore(const VyrRxInstance& instance, const vyrRxTopicParameters* param
   if (!instance.coordination) return lacks("twbcm_params");
 
   int code = 0;
-  if (twbCMClientResolveStoreLocation(*instance.coordination, *parameters, *location, &code) == VYR_SUCCESS)
+  if (resolveStoreLocation(*instance.coordination, *parameters, *location, &code) == VYR_SUCCESS)
     return VYR_SUCCESS;
   vyr_log(instance.logger, message::storeNotLocated, textOf(parameters->topic_name), code, errorText(code));
   return fail(error, VYR_ERR_TOPIC_MAPPING);

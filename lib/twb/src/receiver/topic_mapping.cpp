@@ -93,7 +93,7 @@ int applyTopicMap(VyrRxInstance& instance, vyrRxTopic& topic) {
 }
 
 void removeTopicMap(VyrRxInstance& instance, vyrRxTopic& topic) {
-  if (int error = 0; topic.map && twbCMClientRemoveMap(*topic.map, &error) != VYR_SUCCESS)
+  if (int error = 0; topic.map && withdrawTopicMap(*topic.map, &error) != VYR_SUCCESS)
     vyr_log(instance.logger, message::mapNotRemoved, topic.parameters.topic_name, topic.slot,
             errorText(error), error);
   topic.map.reset();

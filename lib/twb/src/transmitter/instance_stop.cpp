@@ -48,7 +48,7 @@ bool stopBalancer(VyrTxInstance& instance) {
 bool stopCoordination(VyrTxInstance& instance, int& error) {
   twbCMClient* client = instance.coordination;
   if (client == nullptr) return true;
-  const int result = twbCMClientStop(*client, instance.settings.ThreadTerminationTimeoutMilli, &error);
+  const int result = stopCoordinationClient(*client, instance.settings.ThreadTerminationTimeoutMilli, &error);
   vyr_log(instance.logger(), result == VYR_SUCCESS ? says::coordinationStopped : says::coordinationNotStopped,
           instance.number, error);
   return result != VYR_BUSY;

@@ -64,7 +64,7 @@ void close_tx_topic(vyrTxTopic& topic, std::int32_t lingerMilli) {
   if (VyrUidTable* table = instance.topics.streamIds.get())
     vyr_uid_free(*table, topic.sourcePort, std::max(lingerMilli, 0), true, vyr_wallclock());
   if (twbCMClient* client = instance.coordination) tellOfClosing(*client, topic);
-  if (int error = 0; topic.map != nullptr && twbCMClientRemoveMap(*topic.map, &error) != VYR_SUCCESS)
+  if (int error = 0; topic.map != nullptr && withdrawTopicMap(*topic.map, &error) != VYR_SUCCESS)
     vyr_log(topic.logger(), says::mapNotRemoved, topic.name, topic.streamIdText, error);
 }
 

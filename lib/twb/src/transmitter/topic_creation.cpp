@@ -38,7 +38,7 @@ struct Creation {
     if (VyrUidTable* table = instance.topics.streamIds.get(); table != nullptr && sourcePort != 0)
       vyr_uid_free(*table, sourcePort, -1, true, vyr_wallclock());
     if (topic != nullptr && topic->balanced != nullptr) vyrLBCloseTopic(*topic->balanced);
-    if (map != nullptr) twbCMClientRemoveMap(*map, nullptr);
+    if (map != nullptr) withdrawTopicMap(*map, nullptr);
   }
 
   template <typename... Arguments>
