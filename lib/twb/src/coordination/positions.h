@@ -13,11 +13,10 @@ namespace kx::twb::cm {
 // One position for each stream. Every start of a transmitter is a new stream, so they grow without end, and
 // the manager is told only what it needs:
 //
-//   an update      what has changed since the last one, and once more what that one carried as new: it may be
-//                  lost, and is not repeated
+//   an update      what has changed since the last one, and once more what that one carried as new: it may
+//                  be lost, and is not repeated
 //   the removal    all, the newest first, as far as they fit. What an update would carry and does not fit
-//   goes
-//                  before it
+//                  goes before it
 //   a new manager  all, in updates
 //
 // None is forgotten when its stream closes: it keeps the stream's old messages from coming again.
