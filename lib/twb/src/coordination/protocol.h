@@ -139,6 +139,12 @@ constexpr bool isStoreLocationRequest(MessageType type) {
   return type == TWBCM_MSG_RX_STORE_LOCATION || type == TWBCM_MSG_TX_STORE_LOCATION;
 }
 
+constexpr bool isRestore(MessageType type) {
+  return type == TWBCM_MSG_RESTORE_TX_MAP || type == TWBCM_MSG_RESTORE_RX_MAP ||
+         type == TWBCM_MSG_RESTORE_TX_TOPIC || type == TWBCM_MSG_RESTORE_TX_DEST ||
+         type == TWBCM_MSG_RESTORE_RX_TOPIC || type == TWBCM_MSG_RESTORE_DS_TOPIC;
+}
+
 // Of a notification or an upload. The ranges have room for types that this client never sends.
 constexpr bool isAcknowledgement(int type) {
   return type % 2 == 1 &&

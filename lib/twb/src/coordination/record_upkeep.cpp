@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "lib/twb/src/coordination/requests.h"
 #include "lib/twb/src/foundation/text.h"
 
 namespace kx::twb::cm {
@@ -119,6 +120,11 @@ Table::mapped_type& addTopic(twbCMNode& node, Table& table, const twbCMNotifyRec
   return entered;
 }
 
+// Sent again after the close, it would enter the record anew.
+void endRestoreOf(twbCMNode& node, const void* record) {
+  twbcm_cli_flush_requests(node, [&](const twbCMRequest& request) { return request.restored == record; });
+}
+
 // ---- Transmitter topics ----
 
 void twbcm_cli_add_topicT_record(twbCMNode& node, const twbCMNotifyRecord& topic) {
@@ -127,8 +133,10 @@ void twbcm_cli_add_topicT_record(twbCMNode& node, const twbCMNotifyRecord& topic
 }
 
 void twbcm_cli_remove_topicT_record(twbCMNode& node, const twbCMNotifyRecord& topic) {
-  if (twbcm_cli_find_topicT_record(node, topic) == nullptr)
-    return logMissing(node, missingAtClose, topic, TWBCM_MSG_NOTIFY_TX_TOPIC_CLOSED);
+  const TransmitterTopicRecord* record = twbcm_cli_find_topicT_record(node, topic);
+  if (record == nullptr) return logMissing(node, missingAtClose, topic, TWBCM_MSG_NOTIFY_TX_TOPIC_CLOSED);
+  endRestoreOf(node, record);
+  for (const auto& [id, destination] : record->destinations) endRestoreOf(node, &destination);
   node.topics.transmitters.erase(node.topics.transmitters.find(topic.object_name));
   logAbout(node, transmitterRemoved, topic);
 }
@@ -146,8 +154,13 @@ void twbcm_add_tx_destination(twbCMNode& node, const twbCMNotifyRecord& topic) {
 void twbcm_remove_tx_destination(twbCMNode& node, const twbCMNotifyRecord& topic) {
   TransmitterTopicRecord* record = twbcm_cli_find_topicT_record(node, topic);
   if (record == nullptr) return logMissing(node, missingAtRemoval, topic, TWBCM_MSG_NOTIFY_TX_DEST_REMOVED);
-  const bool removed = record->destinations.erase(topic.dest_id) != 0;
-  vyr_log(node.logger, removed ? destinationRemoved : destinationUnknown, topic.dest_id, record->topic_name);
+  const auto known = record->destinations.find(topic.dest_id);
+  const bool isKnown = known != record->destinations.end();
+  if (isKnown) {
+    endRestoreOf(node, &known->second);
+    record->destinations.erase(known);
+  }
+  vyr_log(node.logger, isKnown ? destinationRemoved : destinationUnknown, topic.dest_id, record->topic_name);
 }
 
 // ---- Receiver topics ----
@@ -164,6 +177,7 @@ void twbcm_cli_remove_topicR_record(twbCMNode& node, const twbCMNotifyRecord& to
   ReceiverTopicRecord* record = twbcm_cli_find_topicR_record(node, topic);
   if (record == nullptr) return logMissing(node, receiverMissing, topic, type);
   (type == TWBCM_MSG_DS_DEL_TOPIC ? record->durable : record->subscribed) = false;
+  if (!record->subscribed) endRestoreOf(node, record);
   if (record->durable || record->subscribed) return;
   node.topics.receivers.erase(node.topics.receivers.find(topic.object_name));
   logAbout(node, receiverRemoved, topic);
@@ -237,7 +251,10 @@ void twbcm_cli_remove_ds_record(twbCMNode& node, const twbCMNotifyRecord& topic,
   auto& durables = node.topics.durables;
   const auto found = durables.find(key);
   logAbout(node, found != durables.end() ? durableRemoved : durableNotRemoved, topic);
-  if (found != durables.end()) durables.erase(found);
+  if (found != durables.end()) {
+    endRestoreOf(node, &found->second);
+    durables.erase(found);
+  }
   twbcm_cli_remove_topicR_record(node, topic, TWBCM_MSG_DS_DEL_TOPIC);
 }
 

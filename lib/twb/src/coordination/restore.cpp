@@ -2,6 +2,7 @@
 #include "lib/twb/src/coordination/binding.h"
 #include "lib/twb/src/coordination/handlers.h"
 #include "lib/twb/src/coordination/node_access.h"
+#include "lib/twb/src/coordination/requests.h"
 
 namespace kx::twb::cm {
 namespace {
@@ -116,6 +117,8 @@ void restoreMap(twbCMNode& node, std::int32_t slot) {
 }  // namespace
 
 void twbcm_cli_restore_topic_records(twbCMNode& node) {
+  // What the last manager left unanswered.
+  twbcm_cli_flush_requests(node, [](const twbCMRequest& request) { return request.restored != nullptr; });
   if (!speaks2500(node.client.server_version)) return;
   for (auto& [name, record] : node.topics.transmitters) {
     restoreTransmitterTopic(node, record);

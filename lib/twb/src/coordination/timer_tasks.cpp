@@ -16,14 +16,20 @@ constexpr std::int32_t firstTimeoutCheckMilli = 500;
 constexpr std::int32_t positionCheckMilli = 500;
 constexpr std::int32_t nextCycle = 0;
 
+// Nothing else would ask for a map update, which the node has counted, or tell the manager what a restore
+// does.
+bool isNeededHoweverLate(MessageType type) {
+  return type == TWBCM_MSG_GET_MAP_UPDATE || isRestore(type);
+}
+
 void timeOut(twbCMClientInstance& client, twbCMRequest& request, std::uint64_t now) {
   if (request.msg_type == TWBCM_MSG_CONNECT) return connectTimedOut(client, request);
   twbCMNode& node = *nodeAt(client, request.node);
   vyr_log(node.logger, says::requestTimedOut, now, request.timeout, request.msg_type, request.msg_sqn,
           request.topic_id, request.num_sends, client.id(), node.id());
   if (request.msg_type == TWBCM_MSG_CONNECT_NODE) return nodeConnectTimedOut(node, request);
-  // The node has counted that update, so nothing else would ask for it. Half of the room is left to others.
-  if (request.msg_type == TWBCM_MSG_GET_MAP_UPDATE && std::ssize(client.requests) < queueLimit / 2) {
+  // Half of the room is left to others.
+  if (isNeededHoweverLate(request.msg_type) && std::ssize(client.requests) < queueLimit / 2) {
     request.timeout = now + static_cast<std::uint64_t>(periods.connectTimeoutMilli);
     return;
   }
