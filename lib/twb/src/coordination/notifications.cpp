@@ -82,7 +82,10 @@ bool isWanted(const twbCMClientInstance& client, MessageType type, const twbCMNo
 // An earlier manager may have wanted to know of it.
 bool endsWhatIsRecorded(const twbCMNode& node, MessageType type, const twbCMNotifyRecord& record) {
   if (type == TWBCM_MSG_NOTIFY_RX_TOPIC_CLOSED) return node.topics.receivers.contains(record.object_name);
-  return type == TWBCM_MSG_NOTIFY_TX_TOPIC_CLOSED && node.topics.transmitters.contains(record.object_name);
+  const auto topic = node.topics.transmitters.find(record.object_name);
+  if (topic == node.topics.transmitters.end()) return false;
+  return type == TWBCM_MSG_NOTIFY_TX_TOPIC_CLOSED ||
+         (type == TWBCM_MSG_NOTIFY_TX_DEST_REMOVED && topic->second.destinations.contains(record.dest_id));
 }
 
 bool managerTakes(const twbCMNode& node, MessageType type, const twbCMNotifyRecord& record) {

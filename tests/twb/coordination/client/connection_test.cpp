@@ -1,4 +1,5 @@
 // Finding a manager, losing it, and whom the client listens to.
+#include "lib/twb/src/coordination/notifications.h"
 #include "lib/twb/src/foundation/text.h"
 #include "tests/twb/coordination/client/test_node.h"
 
@@ -106,6 +107,27 @@ TEST_F(ClientConnection, AResolveMadeDuringAnOutageGoesToTheStandByAndARemovalDo
   EXPECT_EQ(standBy.node(manager::ReceiverNode).maps.size(), 1U);
   EXPECT_EQ(standBy.arrivals(manager::RemoveMap), 0U);
   EXPECT_EQ(node.inside([](twbCMNode& own) { return own.numTmapRecs; }), 1);
+}
+
+TEST_F(ClientConnection, ADestinationIsNotRestoredOnceItIsGoneThoughTheManagerWantsNoWordOfIt) {
+  Manager first(network[1]), standBy(network[2], {.notificationLevel = 0});
+  TestNode node({first.endpoint(), standBy.endpoint()}, NodeType::transmitter);
+  beatQuickly(node, 1500);
+  node.connect();
+  const vyrTxDestination destination{};
+  const twbCMNotifyRecord topic{
+      .topic_name = "prices", .object_name = "o", .dest_id = 5, .destinations = {&destination, 1}};
+  const auto notify = [&](MessageType type) {
+    return twbCMNotifyMessage({node.handle, 0, "", nullptr}, topic, type, "the test");
+  };
+  ASSERT_EQ(notify(TWBCM_MSG_NOTIFY_TX_TOPIC_CREATED), VYR_SUCCESS);
+  ASSERT_EQ(notify(TWBCM_MSG_NOTIFY_TX_DEST_ADDED), VYR_SUCCESS);
+
+  standBy.setFault(manager::RestoreTxDest, {Fault::drop});
+  first.setSilent(true);
+  ASSERT_TRUE(eventually([&] { return standBy.arrivals(manager::RestoreTxDest) > 0; }));
+  EXPECT_EQ(notify(TWBCM_MSG_NOTIFY_TX_DEST_REMOVED), VYR_FAILURE);
+  EXPECT_TRUE(eventually([&] { return node.hasNothingOutstanding(); }, 20s));
 }
 
 TEST_F(ClientConnection, ALongOutageIsReportedAndEndsWhatWaits) {
