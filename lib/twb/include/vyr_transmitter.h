@@ -411,6 +411,8 @@ typedef struct vyrTConfigStatistics {
 int vyrTxInit(int32_t* instance, const vyrTConfig* config, vyrLogHandler on_log, void* log_user, int* error);
 // Sends and repairs for drain_milli more, at least 500. What is still pending then is dropped, and a submit
 // that still waits fails with 121. Error 133: a thread is held up, as in an event callback; call it again.
+// From the first moment a new topic is refused with 151, and a second stop with 133. All other operations go
+// on while it drains, and then fail with 151.
 int vyrTxStop(const int32_t* instance, int32_t drain_milli, int* error);
 
 int vyrTxCreateTopic(const int32_t* instance, const vyrTxTopicParameters* parameters, vyrTxTopicHandle* topic,

@@ -200,7 +200,7 @@ TEST(LifeCycle, EverythingMayHappenWhileOthersSubmit) {
           error = topic.submit(data);
           accepted += error == 0;
           ASSERT_TRUE(error == 0 || error == VYR_ERR_INTERRUPTED || error == VYR_ERR_INSTANCE_INVALID ||
-                      error == VYR_ERR_TOPIC_INVALID)
+                      error == VYR_ERR_INSTANCE_CLOSED || error == VYR_ERR_TOPIC_INVALID)
               << error;
         }
       });
@@ -352,6 +352,57 @@ TEST(LifeCycle, TopicKeepsNothingOfTheCallers) {
   EXPECT_EQ(topicNameOf(last), TopicName);
 }
 
+// Its callback runs on the FireOut thread, and does its work once the instance is being stopped.
+struct DuringTheStop {
+  Transmitter& stopping;
+  Transmitter& other;
+  std::promise<void> reached{};
+  std::atomic<bool> called{false};
+  std::atomic<int> newTopic{0}, secondStop{0};
+
+  static void run(const vyrEvent* event, void* user) {
+    auto& self = *static_cast<DuringTheStop*>(user);
+    if (event->type != VYR_SEND_PACKET_FAILURE || self.called.exchange(true)) return;
+    const tx::vyrTxTopic& topic = *tx::findTopicByPort(self.stopping.inside(), event->port);
+    self.reached.set_value();
+    ASSERT_TRUE(eventually([&] { return !topic.accepting; }));
+    self.work();
+  }
+
+  void work() {
+    newTopic = stopping.refusalOf(topicTo({Group, 5000}));
+    secondStop = stopping.stop();
+    stopping.statistics();
+    EXPECT_EQ(vyrTxChangeLogLevel(&stopping.number, 5, nullptr), 0);
+    const Topic topic = other.topic(topicTo({Group, 5001}));
+    EXPECT_EQ(topic.submit("of a healthy instance"), 0);
+    EXPECT_EQ(topic.close(60000), 0);
+  }
+};
+
+TEST(LifeCycle, StopHoldsUpNoOtherOperationWhileItDrains) {
+  const BridgedNetwork network(2);
+  ScriptedPeer peer(network[1], Carrier::udp, {Group, 5000}),
+      otherPeer(network[1], Carrier::udp, {Group, 5001});
+  Transmitter other(network[0], defaultConfig());
+  Transmitter transmitter(network[0], defaultConfig(), {"SYNCEVENTLEVEL=2"});
+  const Topic topic = transmitter.topic(topicTo({Group, 5000}));
+  DuringTheStop callback{transmitter, other};
+  vyrTxTopicParameters failing = topicTo({"10.77.0.255", 5000});  // no socket of ours may broadcast
+  failing.on_event = DuringTheStop::run;
+  failing.event_user = &callback;
+  transmitter.topic(failing);
+  callback.reached.get_future().wait();
+
+  constexpr int Count = 1000;
+  for (int i = 1; i <= Count; ++i) ASSERT_EQ(topic.submit(numberedMessage(i, 100)), 0);
+  EXPECT_EQ(transmitter.stop(), 0);
+  EXPECT_EQ(peer.messages(Count).size(), Count);
+  EXPECT_EQ(otherPeer.messages(1).size(), 1u);
+  EXPECT_EQ(callback.newTopic, VYR_ERR_INSTANCE_CLOSED);
+  EXPECT_EQ(callback.secondStop, VYR_ERR_THREADS_ACTIVE);
+}
+
 TEST(LifeCycle, StopFailsWhileACallbackBlocksAndCanBeRepeated) {
   const BridgedNetwork network(2);
   struct Gate {
@@ -365,10 +416,17 @@ TEST(LifeCycle, StopFailsWhileACallbackBlocksAndCanBeRepeated) {
     static_cast<Gate*>(user)->reached.set_value();
     static_cast<Gate*>(user)->opened.get_future().wait();
   };
-  transmitter.topic(parameters);
+  const Topic topic = transmitter.topic(parameters);
   gate.reached.get_future().wait();
   EXPECT_EQ(transmitter.stop(), VYR_ERR_THREADS_ACTIVE);
   EXPECT_EQ(transmitter.refusalOf(parameters), VYR_ERR_INSTANCE_CLOSED);
+  EXPECT_EQ(transmitter.change("PACKETSPERROUND=3"), VYR_ERR_INSTANCE_CLOSED);
+  EXPECT_EQ(topic.submit("too late"), VYR_ERR_INSTANCE_CLOSED);
+  EXPECT_EQ(topic.close(), VYR_ERR_INSTANCE_CLOSED);
+  vyrTxTopicStatistics report{};
+  int error = 0;
+  EXPECT_EQ(vyrTxGetTopicStatistics(&topic.handle, &report, &error), VYR_FAILURE);
+  EXPECT_EQ(error, VYR_ERR_INSTANCE_CLOSED);
   gate.opened.set_value();
   EXPECT_EQ(transmitter.stop(), 0);
 }

@@ -21,6 +21,18 @@ class ApiMutex {
 
 using ApiHold = std::unique_lock<ApiMutex>;
 
+// Gives a hold up for a scope that waits, since what is waited for may need the mutex.
+class WithoutApiMutex {
+ public:
+  explicit WithoutApiMutex(ApiHold& hold) : hold_(hold) { hold_.unlock(); }
+  ~WithoutApiMutex() { hold_.lock(); }
+  WithoutApiMutex(const WithoutApiMutex&) = delete;
+  WithoutApiMutex& operator=(const WithoutApiMutex&) = delete;
+
+ private:
+  ApiHold& hold_;
+};
+
 [[nodiscard]] ApiHold vyr_api_lock();
 [[nodiscard]] ApiHold vyr_tx_api_lock();
 [[nodiscard]] ApiHold vyr_rx_api_lock();

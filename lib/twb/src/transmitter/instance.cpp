@@ -49,6 +49,10 @@ std::shared_ptr<VyrTxInstance> findInstance(std::int32_t number) {
   return slot.instance;
 }
 
+int refusalOf(std::int32_t number) {
+  return findInstance(number) != nullptr ? VYR_ERR_INSTANCE_CLOSED : VYR_ERR_INSTANCE_INVALID;
+}
+
 void setInstance(std::int32_t number, std::shared_ptr<VyrTxInstance> instance) {
   InstanceSlot& slot = slotOf(number);
   const std::lock_guard hold(slot.lock);

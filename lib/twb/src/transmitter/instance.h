@@ -172,6 +172,7 @@ enum class InstanceState { notRunning, running, stopping };
 struct VyrTxInstance {
   std::int32_t number = 0;
   std::atomic<InstanceState> state{InstanceState::notRunning};
+  bool beingStopped = false;  // under the transmitter API mutex, which the stop gives up while it waits
   InstanceLog log;
   vyrTConfig config{};  // after creation it points to nothing of the caller's
   AdvancedSettings settings;
@@ -223,7 +224,7 @@ struct VyrTxInstance {
   VyrThread spmThread, monitorThread, announcerThread;
 
   Logger logger() const { return log.logger; }
-  bool running() const { return state == InstanceState::running; }
+  bool running() const { return state == InstanceState::running; }  // also while a stop drains it
   bool onRawIp() const { return config.Protocol == VYR_PGM_IP; }
   bool usesTcp() const { return (protocols & VYR_TCP) != 0; }
   const std::string& localAddressText() const { return interfaces.front().info.ipv4 ? ipv4Text : ipv6Text; }
@@ -238,6 +239,8 @@ void put_tx_instance_event(VyrTxInstance& instance, int type, EventParameters pa
 // ---- Finding. No API mutex is needed: whoever holds a record keeps it ----
 
 std::shared_ptr<VyrTxInstance> findInstance(std::int32_t number);
+// What an operation answers when the instance does not run.
+int refusalOf(std::int32_t number);
 // Enters an instance, or with null takes it out. Under the transmitter API mutex.
 void setInstance(std::int32_t number, std::shared_ptr<VyrTxInstance> instance);
 

@@ -220,8 +220,11 @@ struct InstanceCreation {
 
   ~InstanceCreation() {
     if (entered) return;
-    if (instance->announcer != nullptr) stop_transmitter_threads(*instance, INT32_MAX);
-    if (twbCMClient* client = instance->coordination) stopCoordinationClient(*client, INT32_MAX, nullptr);
+    {
+      const WithoutApiMutex callbacks(hold);
+      if (instance->announcer != nullptr) stop_transmitter_threads(*instance, INT32_MAX);
+      if (twbCMClient* client = instance->coordination) stopCoordinationClient(*client, INT32_MAX, nullptr);
+    }
     const bool usedMonitor = instance->usesMonitor;
     instance = nullptr;
     if (usedMonitor) release_monitor_library(hold);

@@ -17,10 +17,25 @@ constexpr int traceFreeMemory = 506;
 constexpr int traceStop = 490;
 constexpr std::int32_t shortestDrain = 500;
 
-void drain(VyrTxInstance& instance, std::int32_t drainMilli) {
+// No topic comes meanwhile, and a second stop is turned away. Made and ended under the API mutex.
+class StopUnderWay {
+ public:
+  explicit StopUnderWay(VyrTxInstance& instance) : instance_(instance) { instance_.beingStopped = true; }
+  ~StopUnderWay() { instance_.beingStopped = false; }
+  StopUnderWay(const StopUnderWay&) = delete;
+  StopUnderWay& operator=(const StopUnderWay&) = delete;
+
+ private:
+  VyrTxInstance& instance_;
+};
+
+void drain(ApiHold& hold, VyrTxInstance& instance, std::int32_t drainMilli) {
   vyr_log(instance.logger(), says::instanceStopping, instance.number);
   forEachTopic(instance, stopAccepting);
-  vyr_sleep_micro(std::int64_t{std::max(drainMilli, shortestDrain)} * 1000);
+  {
+    const WithoutApiMutex others(hold);
+    vyr_sleep_micro(std::int64_t{std::max(drainMilli, shortestDrain)} * 1000);
+  }
 
   vyr_log(instance.logger(), says::threadsStopping, instance.number);
   instance.state = InstanceState::stopping;
@@ -54,6 +69,11 @@ bool stopCoordination(VyrTxInstance& instance, int& error) {
   return result != VYR_BUSY;
 }
 
+bool stopAllThreads(ApiHold& hold, VyrTxInstance& instance, int& coordinationError) {
+  const WithoutApiMutex callbacks(hold);
+  return stopThreads(instance) && stopBalancer(instance) && stopCoordination(instance, coordinationError);
+}
+
 void closeStreamIdFile(VyrTxInstance& instance) {
   const std::unique_ptr<VyrUidTable> table = std::move(instance.topics.streamIds);
   if (table == nullptr) return;
@@ -76,11 +96,12 @@ int vyr_Tx_Stop(const std::int32_t* number, std::int32_t drainMilli, int* error)
   ApiHold hold = vyr_tx_api_lock();
   const std::shared_ptr<VyrTxInstance> instance = findInstance(*number);
   if (instance == nullptr) return fail(error, VYR_ERR_INSTANCE_INVALID);
+  if (instance->beingStopped) return fail(error, VYR_ERR_THREADS_ACTIVE);
 
-  drain(*instance, drainMilli);
+  const StopUnderWay underWay(*instance);
+  drain(hold, *instance, drainMilli);
   int coordinationError = 0;
-  if (!stopThreads(*instance) || !stopBalancer(*instance) || !stopCoordination(*instance, coordinationError))
-    return fail(error, VYR_ERR_THREADS_ACTIVE);
+  if (!stopAllThreads(hold, *instance, coordinationError)) return fail(error, VYR_ERR_THREADS_ACTIVE);
 
   instance->state = InstanceState::notRunning;
   closeStreamIdFile(*instance);

@@ -16,12 +16,18 @@ inline int succeed(int* error) {
   return VYR_SUCCESS;
 }
 
-// Also one whose stop has failed.
 inline std::shared_ptr<VyrTxInstance> instanceOfOperation(const std::int32_t* number, int* error) {
   std::shared_ptr<VyrTxInstance> instance = number != nullptr ? findInstance(*number) : nullptr;
-  if (instance == nullptr)
-    setError(error, number == nullptr ? VYR_ERR_BAD_PARAMETER : VYR_ERR_INSTANCE_INVALID);
-  return instance;
+  if (instance != nullptr && instance->running()) return instance;
+  setError(error, number != nullptr ? refusalOf(*number) : VYR_ERR_BAD_PARAMETER);
+  return nullptr;
+}
+
+inline int refusalOf(const vyrTxTopicHandle& handle, const HeldTopic& held) {
+  if (held.instance != nullptr) return VYR_ERR_TOPIC_INVALID;
+  if (refusalOf(handle.instance) == VYR_ERR_INSTANCE_CLOSED) return VYR_ERR_INSTANCE_CLOSED;
+  const bool couldBeInstance = handle.instance >= 0 && handle.instance <= mostInstances;
+  return couldBeInstance ? VYR_ERR_TOPIC_INVALID : VYR_ERR_INSTANCE_INVALID;
 }
 
 // Also one that is closing.
@@ -31,9 +37,7 @@ inline HeldTopic topicOfOperation(const vyrTxTopicHandle* handle, int* error) {
     return {};
   }
   HeldTopic held = holdTopic(*handle);
-  const bool couldBeInstance = handle->instance >= 0 && handle->instance <= mostInstances;
-  if (held.topic == nullptr)
-    setError(error, couldBeInstance ? VYR_ERR_TOPIC_INVALID : VYR_ERR_INSTANCE_INVALID);
+  if (held.topic == nullptr) setError(error, refusalOf(*handle, held));
   return held;
 }
 

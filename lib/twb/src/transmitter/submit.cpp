@@ -66,7 +66,7 @@ int refuse(const HeldTopic& held, int error, const LogMessage& message, const Ar
 }
 
 int checkTopic(const HeldTopic& held, const vyrTxTopicHandle& handle, const char* operation) {
-  if (held.instance == nullptr) return VYR_ERR_INSTANCE_INVALID;
+  if (held.instance == nullptr) return refusalOf(handle.instance);
   if (held.topic != nullptr && held.topic->accepting) return 0;
   return refuse(held, VYR_ERR_TOPIC_INVALID, says::topicUnknown, operation, handle.slot);
 }

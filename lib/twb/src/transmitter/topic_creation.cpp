@@ -342,7 +342,8 @@ int vyrT_Create_Topic(std::int32_t instanceNumber, const vyrTxTopicParameters* p
   handle = {-1, -1};
   ApiHold hold = vyr_tx_api_lock();
   const std::shared_ptr<VyrTxInstance> instance = findInstance(instanceNumber);
-  if (instance == nullptr || !instance->running()) return trace.result(fail(error, VYR_ERR_INSTANCE_CLOSED));
+  if (instance == nullptr || !instance->running() || instance->beingStopped)
+    return trace.result(fail(error, VYR_ERR_INSTANCE_CLOSED));
 
   Creation creation{*instance, inCurrentLayout(parameters), link};
   for (const auto step : {findSlot, resolveMap, checkParameters, tx_alloc_source_port, create_topic_T,
