@@ -101,6 +101,32 @@ TEST(Closing, BeforeTheConnectionIsMadeDoesNotBeginTheStreamWithItsEnd) {
   }
 }
 
+TEST(Closing, TellsOfTheEndOnlyWhenNobodySubmitsAnyMore) {
+  const BridgedNetwork network(2);
+  Transmitter transmitter(network[0], smallConfig(), {SmallPendingQueue});
+  for (std::uint16_t port = 5000; port < 5100; ++port) {
+    ScriptedPeer peer(network[1], Carrier::udp, {Group, port});
+    const Topic topic = transmitter.topic(topicTo({Group, port}));
+    std::atomic<std::size_t> accepted{0};
+    std::vector<std::jthread> submitters;
+    for (int i = 0; i < 8; ++i)
+      submitters.emplace_back([&] {
+        const Bytes inPieces(2000, 'm');
+        int error = 0;
+        for (; (error = topic.submit(inPieces)) == 0; std::this_thread::sleep_for(100us)) ++accepted;
+        EXPECT_EQ(error, VYR_ERR_TOPIC_INVALID);
+      });
+    ASSERT_TRUE(eventually([&] { return accepted > 8; }));
+    ASSERT_EQ(topic.close(60000), 0);
+    submitters.clear();
+
+    const auto end = peer.next([](const Packet& packet) { return packet.has(OptionType::fin); });
+    ASSERT_TRUE(end);
+    ASSERT_EQ(receive(peer, accepted).size(), accepted) << port;
+    ASSERT_EQ(end->lead, static_cast<std::uint32_t>(topic.statistics().txw_lead)) << port;
+  }
+}
+
 TEST(Destinations, ThatHangUpAtOnceAreAskedAgainWithPausesOnly) {
   const BridgedNetwork network(2);
   const Endpoint where{network[1].ipv4(), 5000};

@@ -114,7 +114,8 @@ void runFireOutThread(VyrTxInstance& instance, FireOutThread& thread) {
       case NextPass::afterFailure: instance.stop.sleep(20ms); break;
       case NextPass::atOnce: break;
       case NextPass::afterBatchTime: waitForBatch(instance, thread); break;
-      case NextPass::afterTcpRetry: waitForWork(thread, 1ms); break;
+      case NextPass::afterTcpRetry:
+      case NextPass::afterSubmitters: waitForWork(thread, 1ms); break;
       case NextPass::whenScheduled: waitForWork(thread, std::nullopt); break;
     }
   }

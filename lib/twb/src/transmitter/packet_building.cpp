@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "lib/twb/src/foundation/operation.h"
-#include "lib/twb/src/transmitter/tcp_destinations.h"
 #include "lib/twb/src/transmitter/topic.h"
 
 namespace kx::twb::tx {
@@ -154,24 +153,7 @@ void writeCheckpoints(PacketWriter& out, const std::vector<Checkpoint>& checkpoi
   out.zeros((mostCheckpoints - checkpoints.size()) * checkpointLength);
 }
 
-bool isFirstForSomebody(vyrTxTopic& topic) {
-  return topic.sender.spmSequence == 1 ||
-         std::ranges::any_of(topic.destinations.list, [&topic](const DestinationPtr& destination) {
-           return awaitsFirstPacket(topic, *destination);
-         });
-}
-
-// Receivers refuse a stream that begins with its end. So FIN waits until all that was accepted has left, and
-// until a unicast receiver, which may still be owed the history, has taken the stream.
-bool mayAnnounceEnd(const vyrTxTopic& topic) {
-  return isDrained(topic) && !(topic.inHandshake() && topic.history.size > 0);
-}
-
 }  // namespace
-
-bool isDrained(const vyrTxTopic& topic) {
-  return !topic.accepting && topic.pending.size == 0 && topic.allHasLeft();
-}
 
 std::optional<SequenceNumber> joinNumber(const vyrTxTopic& topic) {
   if (topic.given().is_late_join != 0) return topic.firstSequence;
@@ -199,7 +181,7 @@ void build_odata_options(vyrTxTopic& topic) {
   packer.layout = b.layout;
 }
 
-PacketLayout BuildSpmPacket(vyrTxTopic& topic) {
+PacketLayout BuildSpmPacket(vyrTxTopic& topic, bool endsStream) {
   const OperationTrace trace(traceBuildSpm);
   Sender& sender = topic.sender;
   sender.spm.resize(longestPacketHead);
@@ -218,11 +200,8 @@ PacketLayout BuildSpmPacket(vyrTxTopic& topic) {
     sender.checkpoints.clear();
   }
   writeFastAckAndJoin(b, options);
-  b.layout.endsStream = mayAnnounceEnd(topic) && !isFirstForSomebody(topic);
-  if (b.layout.endsStream)
-    options.begin(PGM_OPT_FIN);
-  else if (!topic.accepting && isFirstForSomebody(topic))
-    topic.heartbeat.spmDue = true;  // and the next one may end the stream
+  b.layout.endsStream = endsStream;
+  if (endsStream) options.begin(PGM_OPT_FIN);
   writeDescription(b, options, PacketType::spm, takeAckRequest(topic), topic.inHandshake());
   options.finish();
   sender.spm.resize(b.out.position());

@@ -17,10 +17,8 @@ void build_odata_options(vyrTxTopic& topic);
 // The number for PGM_OPT_JOIN, if the topic has that option.
 std::optional<SequenceNumber> joinNumber(const vyrTxTopic& topic);
 
-// The topic is closing, and all that it accepted has left.
-bool isDrained(const vyrTxTopic& topic);
 // Under the send lock: makes the next SPM in the sender's buffer.
-PacketLayout BuildSpmPacket(vyrTxTopic& topic);
+PacketLayout BuildSpmPacket(vyrTxTopic& topic, bool endsStream);
 
 // Confirms a NAK with or without a list.
 void buildNcf(const vyrTxTopic& topic, const Feedback& nak, Packet& ncf);

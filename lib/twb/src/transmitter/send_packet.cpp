@@ -37,8 +37,7 @@ Seal sealOf(const VyrTxInstance& instance, const Outgoing& packet) {
 
 bool isFor(vyrTxTopic& topic, const Outgoing& packet, const Destination& destination) {
   if (destination.closed || (packet.data != nullptr && !destination.active)) return false;
-  if (packet.layout.endsStream && awaitsFirstPacket(topic, destination))
-    return false;  // the next SPM is for it
+  if (packet.layout.endsStream && !mayHearOfEnd(topic, destination)) return false;  // the next SPM is for it
   return !isRepair(packet.type) || repairsGoToAll(topic) || packet.askers->has(destination.serial);
 }
 

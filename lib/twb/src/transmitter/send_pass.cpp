@@ -26,7 +26,6 @@ struct Pass {
   DueEvents& events;
   bool failed = false;
   bool batchWaits = false;
-  bool sentData = false;
 
   // Nothing at all can leave.
   bool stuck() const { return failed || topic.closed || topic.destinations.congested(); }
@@ -45,7 +44,7 @@ void sendSpm(Pass& pass) {
   topic.heartbeat.spmRebuild = false;
   topic.heartbeat.spmDue = false;
   ++topic.sender.spmSequence;
-  const PacketLayout layout = BuildSpmPacket(topic);
+  const PacketLayout layout = BuildSpmPacket(topic, takeFin(topic));
   send_single_packet(topic, topic.instance.onRawIp() ? pass.repairSockets : pass.dataSockets,
                      {PacketType::spm, topic.sender.spm, layout}, pass.events);
 }
@@ -107,7 +106,6 @@ void sendNewPacket(Pass& pass, PacketPtr owned) {
   enterWindow(topic, owned, vyr_tx_clock_ms(topic.instance));
   // Behind a piece this is the message after it: else receivers would acknowledge a message that they lack.
   topic.sender.nextMessage = std::max(packet.nextMessage, packet.firstMessage + 1);
-  pass.sentData = true;
   pass.failed = !send_single_packet(topic, pass.dataSockets,
                                     {PacketType::odata, packet.bytes(), packet.layout, &packet}, pass.events);
   if (!pass.failed) {
@@ -146,11 +144,6 @@ void trim(Pass& pass, bool due) {
   trim_history_for_topic(topic, instance.memory.trimCount, vyr_tx_clock_ms(instance), pass.events);
 }
 
-// So that receivers learn where a closing stream ends.
-void announceFinalLead(const Pass& pass) {
-  if (pass.sentData && isDrained(pass.topic)) pass.topic.heartbeat.spmDue = true;
-}
-
 NextPass nextPass(const Pass& pass, bool mayRepair) {
   const vyrTxTopic& topic = pass.topic;
   if (topic.closed) return NextPass::whenScheduled;
@@ -161,6 +154,7 @@ NextPass nextPass(const Pass& pass, bool mayRepair) {
   if (topic.destinations.blockedCount > 0) return NextPass::afterTcpRetry;
   if (topic.suspended()) return NextPass::whenScheduled;
   if (topic.pending.size > 0) return NextPass::atOnce;
+  if (awaitsSubmitters(topic)) return NextPass::afterSubmitters;
   if (!batchWantsClosing(topic)) return NextPass::whenScheduled;
   return pass.batchWaits ? NextPass::afterBatchTime : NextPass::atOnce;
 }
@@ -181,6 +175,7 @@ NextPass fireout_send_packets(vyrTxTopic& topic, FireOutThread& thread, DueEvent
   Pass pass{topic, thread.dataSockets, thread.repairSockets, events};
   const std::uint64_t now = vyr_tx_clock_ms(topic.instance);
 
+  lookForSubmitters(topic);
   switchReliability(topic);
   if (topic.destinations.changesWaiting) {
     update_dest_list(topic, now, events);
@@ -199,7 +194,7 @@ NextPass fireout_send_packets(vyrTxTopic& topic, FireOutThread& thread, DueEvent
   const std::int64_t repaired = sendRepairs(pass, trims ? topic.history.repairsQueued.load() : share);
   sendPending(pass, budget - repaired);
   trim(pass, trimDue);
-  announceFinalLead(pass);
+  if (owesItsEnd(topic)) topic.heartbeat.spmDue = true;
   if ((topic.heartbeat.spmDue || topic.heartbeat.spmRebuild) && !topic.closed &&
       !topic.destinations.congested())
     sendSpm(pass);
@@ -216,7 +211,6 @@ DirectSend place_in_history(vyrTxTopic& topic, PacketPtr& packet, DueEvents& eve
   if (!dataMayLeave(topic) || !makeHistoryRoom(topic)) return DirectSend::notNow;
 
   sendNewPacket(pass, std::move(packet));
-  announceFinalLead(pass);
   if (topic.heartbeat.spmDue || topic.destinations.blockedCount > 0 ||
       trimIsDue(topic, vyr_tx_clock_ms(instance)))
     schedule_tx_topic_fireout(topic);

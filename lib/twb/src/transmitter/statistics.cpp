@@ -45,7 +45,7 @@ void fillCounts(const vyrTxTopic& topic, vyrTxTopicStatistics& report) {
 // What is accepted and has not left counts as a packet at least.
 std::int32_t pendingPackets(const vyrTxTopic& topic) {
   const std::int32_t queued = topic.pending.size;
-  return queued > 0 || topic.allHasLeft() ? queued : 1;
+  return queued > 0 || allHasLeft(topic) ? queued : 1;
 }
 
 void fillWindow(vyrTxTopic& topic, vyrTxTopicStatistics& report) {

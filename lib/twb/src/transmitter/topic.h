@@ -17,6 +17,7 @@
 #include "lib/twb/src/transmitter/latency.h"
 #include "lib/twb/src/transmitter/packer.h"
 #include "lib/twb/src/transmitter/pending_queue.h"
+#include "lib/twb/src/transmitter/stream_end.h"
 
 namespace kx::twb {
 struct twbCMTopicMap;
@@ -56,6 +57,7 @@ struct Sender {
   std::vector<std::uint8_t> spm;
   std::atomic<std::uint32_t> spmSequence{0};
   std::atomic<std::int32_t> spmLength{0};
+  StreamEnd end;
 };
 
 enum class Handshake : std::int8_t { inProgress = 0, established = 1, rejected = -1 };
@@ -99,11 +101,12 @@ struct vyrTxTopic : std::enable_shared_from_this<vyrTxTopic> {
   std::atomic<std::int32_t> requestedReliability{0};
   std::atomic<std::int32_t> protocols{0};
 
-  // It stops accepting when it is told to close, and is closed when its linger time has passed.
-  std::atomic<bool> accepting{false};
-  std::atomic<bool> closed{false};
-  std::atomic<std::uint64_t> closeDeadline{UINT64_MAX};
-  void* monitorWord = nullptr;  // under the transmitter API mutex
+  // The four marks of its end, and what is still possible behind each. The last is that its slot is empty:
+  // then only events come that were queued before, and holders of the record go on.
+  std::atomic<bool> accepting{false};  // false: no submit and no new event; it sends, repairs, has statistics
+  std::atomic<std::uint64_t> closeDeadline{UINT64_MAX};  // passed: the same, until the Monitor thread sees it
+  std::atomic<bool> closed{false};  // true: nothing is sent; it has statistics of its own
+  void* monitorWord = nullptr;      // under the transmitter API mutex
   SecondListener monitorListener;
 
   Packer packer;
@@ -142,12 +145,6 @@ struct vyrTxTopic : std::enable_shared_from_this<vyrTxTopic> {
   }
   // A batch that is not full stays open, unless the topic is closing.
   bool holdsBatches() const { return limits.applicationBatches && accepting; }
-  // Neither a packet that is open, unless the application wants it so, nor one on its way to the socket.
-  bool allHasLeft() const {
-    const int held = holdsBatches() ? packer.openMessages.load() : 0;
-    const std::uint64_t accepted = packer.nextMessage;
-    return sender.firstUnsentMessage + static_cast<std::uint64_t>(held) >= accepted;
-  }
   bool sendsDirectly() const {
     return given().use_direct_send != 0 && !limits.applicationBatches && history.state == SendState::sending;
   }
