@@ -418,7 +418,8 @@ int vyrTxStop(const int32_t* instance, int32_t drain_milli, int* error);
 int vyrTxCreateTopic(const int32_t* instance, const vyrTxTopicParameters* parameters, vyrTxTopicHandle* topic,
                      int* error);
 // Returns at once. The topic sends and repairs for linger_milli more, at least 250. What is still pending
-// then is dropped, and a submit that still waits fails with 121.
+// then is dropped, and a submit that still waits fails with 121. Events that were raised before the close may
+// come until vyrTxStop has returned 0, so event_user lives as long.
 int vyrTxCloseTopic(const vyrTxTopicHandle* topic, int32_t linger_milli, int* error);
 
 // 0 means accepted, not yet sent. Both wait while the topic's share of the pending queue is full.
@@ -438,7 +439,6 @@ int vyrTxResetTopicStatistics(const vyrTxTopicHandle* topic, int* error);
 
 int vyrTxSetLatencyMonitoringParams(const vyrTxTopicHandle* topic, const vyrLatencyMonParams* mon_params,
                                     int* error);
-// VYR_BUSY when another operation has kept it out for half a second.
 int vyrTxGetLatencyMonitoringParams(const vyrTxTopicHandle* topic, vyrLatencyMonParams* mon_params,
                                     int* error);
 int vyrTxGetLatencyInfo(const vyrTxTopicHandle* topic, vyrTxLatencyInfo* latency_info, int* error);

@@ -240,6 +240,29 @@ TEST_F(Steps, ChangesReachTheInnerTopics) {
   EXPECT_EQ(inner.limits.maxAckRetries, 9);
 }
 
+TEST_F(Steps, ReportsDoNotWaitForTheOperationThatIsUnderWay) {
+  Balanced topic(transmitter, {});
+  const vyrTxTopicHandle inner{join(topic, 0).stream->slot, topic.handle.instance};
+  kx::twb::ApiHold creation = kx::twb::vyr_tx_api_lock();  // as one has it that looks up a name
+  std::future<void> reading = std::async(std::launch::async, [&] {
+    vyrTxStatistics instance{};
+    CALL(vyrTxGetStatistics, &inner.instance, &instance, 1);
+    CALL(vyrTxResetStatistics, &inner.instance);
+    for (const vyrTxTopicHandle& handle : {topic.handle, inner}) {
+      vyrTxTopicStatistics report{};
+      CALL(vyrTxGetTopicStatistics, &handle, &report);
+      CALL(vyrTxResetTopicStatistics, &handle);
+      vyrLatencyMonParams monitoring{};
+      CALL(vyrTxGetLatencyMonitoringParams, &handle, &monitoring);
+    }
+    vyrTxLatencyInfo latency{};
+    CALL(vyrTxGetLatencyInfo, &topic.handle, &latency);
+  });
+  EXPECT_EQ(reading.wait_for(Patience), std::future_status::ready);
+  creation.unlock();
+  reading.get();
+}
+
 class DirectSend : public Steps {
  protected:
   DirectSend() : Steps({"SYNCEVENTLEVEL=2"}, [](vyrTConfig& config) { config.direct_send_sockets = 1; }) {}

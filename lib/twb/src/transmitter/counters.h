@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <mutex>
 
 namespace kx::twb::tx {
 
@@ -32,6 +33,10 @@ struct Totals {
   }
 };
 
+struct Counts {
+  Totals total, sinceReset;
+};
+
 struct TopicCounters {
   Counter messages;  // under the topic lock
 
@@ -43,8 +48,8 @@ struct TopicCounters {
   Counter naks, naksNotServed, naksOutsideWindow;
   Counter acks;
 
-  Totals baseline;                            // under the transmitter API mutex
-  std::atomic<std::uint64_t> acksAtReset{0};  // is also read without that
+  mutable std::mutex resetLock;  // guards the baseline, which no count may be read behind
+  Totals baseline;
 
   // Of the last quarter second; written by the Monitor thread, which owns the marks too.
   std::atomic<std::int32_t> packetRate{0}, rateKbps{0};
@@ -53,6 +58,15 @@ struct TopicCounters {
   Totals totals() const {
     return {messages.value(),      bytes.value(), packets.value(), repairBytes.value(),
             repairPackets.value(), naks.value(),  acks.value()};
+  }
+  Counts counts() const {
+    const std::lock_guard hold(resetLock);
+    const Totals total = totals();
+    return {total, total - baseline};
+  }
+  void reset() {
+    const std::lock_guard hold(resetLock);
+    baseline = totals();
   }
 };
 

@@ -23,9 +23,9 @@ inline constexpr std::int32_t monitorPacking = 3;
 struct LatencyMonitor {
   std::atomic<std::int32_t> level{0};
   std::atomic<bool> packetsCarryTimes{false};
-  std::optional<vyrLatencyMonParams> parameters;  // under the transmitter API mutex
 
-  std::mutex lock;  // guards the pointers
+  std::mutex lock;  // guards what follows
+  std::optional<vyrLatencyMonParams> parameters;
   std::unique_ptr<VyrLatencyHistogram> messagesInPacket, packetsPending, submitToSent, submitToPacked;
 };
 

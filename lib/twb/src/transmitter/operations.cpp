@@ -27,13 +27,21 @@ enum Identifier {
   traceGetAckStatistics = 534,
 };
 
-// Runs a body traced, and under the transmitter API mutex.
 template <typename Body>
-int serialised(Identifier identifier, const char* name, int* error, Body&& body) {
+int traced(Identifier identifier, const char* name, int* error, Body&& body) {
   return runOperation(name, error, [&] {
     OperationTrace trace(identifier, name);
+    return trace.result(body());
+  });
+}
+
+// The same under the transmitter API mutex. What only reads or resets reports does without: a callback that
+// is waited for may call it.
+template <typename Body>
+int serialised(Identifier identifier, const char* name, int* error, Body&& body) {
+  return traced(identifier, name, error, [&] {
     ApiHold hold = vyr_tx_api_lock();
-    return trace.result(body(hold));
+    return body(hold);
   });
 }
 
@@ -119,34 +127,33 @@ int vyrTxChangeLogLevel(const int32_t* instance, int32_t level, int* error) {
 }
 
 int vyrTxGetStatistics(const int32_t* instance, vyrTxStatistics* report, int with_topics, int* error) {
-  return serialised(traceGetStatistics, __func__, error,
-                    [&](ApiHold&) { return vyr_TxGetStatistics(instance, report, with_topics != 0, error); });
+  return traced(traceGetStatistics, __func__, error,
+                [&] { return vyr_TxGetStatistics(instance, report, with_topics != 0, error); });
 }
 
 int vyrTxGetTopicStatistics(const vyrTxTopicHandle* topic, vyrTxTopicStatistics* report, int* error) {
-  return serialised(traceGetTopicStatistics, __func__, error,
-                    [&](ApiHold&) { return vyr_TxGetTopicStatistics(topic, report, error); });
+  return traced(traceGetTopicStatistics, __func__, error,
+                [&] { return vyr_TxGetTopicStatistics(topic, report, error); });
 }
 
 int vyrTxGetTopicAckStatistics(const vyrTxTopicHandle* topic, vyrTxTopicAckStatistics* report, int* error) {
   const char* const name = __func__;
-  return runOperation(name, error, [&] {
-    OperationTrace trace(traceGetAckStatistics, name);
-    if (topic == nullptr) return trace.result(fail(error, VYR_ERR_BAD_PARAMETER));
+  return traced(traceGetAckStatistics, name, error, [&] {
+    if (topic == nullptr) return fail(error, VYR_ERR_BAD_PARAMETER);
     const HeldTopic held = holdTopic(*topic);
-    if (held.instance == nullptr) return trace.result(fail(error, VYR_ERR_INSTANCE_INVALID));
+    if (held.instance == nullptr) return fail(error, refusalOf(topic->instance));
     if (held.topic == nullptr || !held.topic->accepting) {
       vyr_log(held.instance->logger(), says::topicUnknown, name, topic->slot);
-      return trace.result(fail(error, VYR_ERR_TOPIC_INVALID));
+      return fail(error, VYR_ERR_TOPIC_INVALID);
     }
-    if (!isGiven(report, "report", name, *held.instance, error)) return trace.result(VYR_FAILURE);
+    if (!isGiven(report, "report", name, *held.instance, error)) return VYR_FAILURE;
     fillAckStatistics(*held.topic, *report);
-    return trace.result(succeed(error));
+    return succeed(error);
   });
 }
 
 int vyrTxResetStatistics(const int32_t* instance, int* error) {
-  return serialised(traceResetStatistics, __func__, error, [&](ApiHold&) {
+  return traced(traceResetStatistics, __func__, error, [&] {
     const std::shared_ptr<VyrTxInstance> held = instanceOfOperation(instance, error);
     if (held == nullptr) return VYR_FAILURE;
     resetInstanceStatistics(*held);
@@ -155,7 +162,7 @@ int vyrTxResetStatistics(const int32_t* instance, int* error) {
 }
 
 int vyrTxResetTopicStatistics(const vyrTxTopicHandle* topic, int* error) {
-  return serialised(traceResetTopicStatistics, __func__, error, [&](ApiHold&) {
+  return traced(traceResetTopicStatistics, __func__, error, [&] {
     const HeldTopic held = topicOfOperation(topic, error);
     if (held.topic == nullptr) return VYR_FAILURE;
     reset_tx_topic_stats(*held.topic);
@@ -176,15 +183,15 @@ int vyrTxSetLatencyMonitoringParams(const vyrTxTopicHandle* topic, const vyrLate
     if (!within(mon_params->monitor_level, 0, monitorPacking)) return fail(error, VYR_ERR_BAD_PARAMETER);
 
     vyrTxTopic& record = *held.topic;
-    const auto before = std::exchange(record.latency.parameters, *mon_params);
     const int result =
         record.balanced != nullptr
             ? vyrlb_partitions_apply(*record.balanced, PartitionOperation::setLatencyMonitoring,
                                      {.monitoring = mon_params}, error)
             : set_tx_topic_latency_mon(record, *mon_params, error);
-    if (result != VYR_SUCCESS) {
-      record.latency.parameters = before;
-      return result;
+    if (result != VYR_SUCCESS) return result;
+    {
+      const std::lock_guard hold(record.latency.lock);
+      record.latency.parameters = *mon_params;
     }
     tellManager(*held.instance, ConfigChange::latencyMonitoring, &record);
     return succeed(error);
@@ -198,10 +205,10 @@ int vyrTxGetLatencyMonitoringParams(const vyrTxTopicHandle* topic, vyrLatencyMon
     const HeldTopic held = topicOfOperation(topic, error);
     if (held.topic == nullptr || !isGiven(mon_params, "mon_params", name, *held.instance, error))
       return VYR_FAILURE;
-    const ApiHold hold = vyr_tx_api_lock_timed(patienceOfQueries);
-    if (!hold) return VYR_BUSY;
-    if (const auto& kept = held.topic->latency.parameters)
-      *mon_params = *kept;
+    LatencyMonitor& monitor = held.topic->latency;
+    const std::lock_guard hold(monitor.lock);
+    if (monitor.parameters)
+      *mon_params = *monitor.parameters;
     else
       mon_params->monitor_level = 0;
     return succeed(error);
@@ -209,6 +216,6 @@ int vyrTxGetLatencyMonitoringParams(const vyrTxTopicHandle* topic, vyrLatencyMon
 }
 
 int vyrTxGetLatencyInfo(const vyrTxTopicHandle* topic, vyrTxLatencyInfo* latency_info, int* error) {
-  return serialised(traceGetLatencyInfo, __func__, error,
-                    [&](ApiHold&) { return vyr_TxGetLatencyInfo(topic, latency_info, error); });
+  return traced(traceGetLatencyInfo, __func__, error,
+                [&] { return vyr_TxGetLatencyInfo(topic, latency_info, error); });
 }

@@ -88,7 +88,7 @@ void monitor_all_streams(VyrTxInstance& instance) {
   if (counters.rateKbps > counters.maximalRateKbps) counters.maximalRateKbps = saturated(rateKbps);
 
   if (!vyr_log_is_enabled(instance.logger(), says::naksReceived)) return;
-  const std::uint64_t naks = instanceTotals(instance).naks;
+  const std::uint64_t naks = instanceCounts(instance).total.naks;
   if (const std::uint64_t fresh = naks - std::exchange(counters.naksAtLastLook, naks); fresh > 0)
     vyr_log(instance.logger(), says::naksReceived, fresh, monitorPeriodMilli, naks);
 }
@@ -107,7 +107,7 @@ std::int64_t adaptBucketRate(VyrTokenBucket& bucket, std::int64_t naks) {
 }
 
 void update_dynamic_rate(VyrTxInstance& instance) {
-  const std::uint64_t naks = instanceTotals(instance).naks;
+  const std::uint64_t naks = instanceCounts(instance).total.naks;
   const std::uint64_t fresh = naks - std::exchange(instance.counters.naksAtLastRate, naks);
   const std::int64_t before = token_bucket_rate(*instance.bucket);
   const std::int64_t rate = adaptBucketRate(*instance.bucket, static_cast<std::int64_t>(fresh));

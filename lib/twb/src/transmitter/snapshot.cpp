@@ -42,13 +42,10 @@ void printInstance(const VyrLogRecord& record, VyrTxInstance& instance) {
   printPool(record, "Datapool: max size: {0}, used: {1}, idle: {2} \n", *memory.packets);
   printPool(record, "Ctrlpool: max size: {0}, used: {1}, idle: {2} \n", *memory.control);
 
-  std::unique_lock hold(instance.counters.lock);
-  const std::uint64_t acksAtReset = instance.counters.baseline.acks;
-  hold.unlock();
-  const Totals totals = instanceTotals(instance);
-  vyr_log_text(
-      record, "Messages sent: {0}, Bytes sent: {1}, Packets sent: {2}, Repair packets {3}, Acks {4} \n",
-      totals.messages, totals.bytes, totals.packets, totals.repairPackets, totals.acks - acksAtReset);
+  const auto [totals, since] = instanceCounts(instance);
+  vyr_log_text(record,
+               "Messages sent: {0}, Bytes sent: {1}, Packets sent: {2}, Repair packets {3}, Acks {4} \n",
+               totals.messages, totals.bytes, totals.packets, totals.repairPackets, since.acks);
 }
 
 void printModes(const VyrLogRecord& record, vyrTxTopic& topic) {

@@ -26,14 +26,14 @@ std::int32_t lastAcknowledged(const vyrTxTopic& topic) {
 }
 
 void fillCounts(const vyrTxTopic& topic, vyrTxTopicStatistics& report) {
-  const Totals total = topic.counters.totals(), since = total - topic.counters.baseline;
+  const auto [total, since] = topic.counters.counts();
   report.messages_sent = since.messages;
   report.bytes_sent = since.bytes;
   report.packets_sent = since.packets;
   report.repair_bytes = since.repairBytes;
   report.repair_packets = word(since.repairPackets);
   report.naks_received = word(since.naks);
-  report.acks_received = word(topic.counters.acks.value() - topic.counters.acksAtReset);
+  report.acks_received = word(since.acks);
   report.total_messages_sent = total.messages;
   report.total_bytes_sent = total.bytes;
   report.total_packets_sent = total.packets;
@@ -89,7 +89,7 @@ void fillDestinations(vyrTxTopic& topic, vyrTxTopicStatistics& report) {
 
 void fillInstanceCounts(VyrTxInstance& instance, vyrTxStatistics& report) {
   const InstanceCounters& counters = instance.counters;
-  const Totals total = instanceTotals(instance), since = total - counters.baseline;
+  const auto [total, since] = instanceCounts(instance);
   report.msgs_sent = since.messages;
   report.bytes_sent = since.bytes;
   report.packets_sent = word(since.packets);
@@ -198,15 +198,21 @@ void fillAdvancedConfiguration(const AdvancedSettings& settings, vyrTConfigStati
   copyText(report.LogFile, settings.LogFile);
 }
 
-}  // namespace
-
-Totals instanceTotals(VyrTxInstance& instance) {
-  const std::lock_guard hold(instance.counters.lock);
+// Under the lock of the instance's counters.
+Totals addUp(VyrTxInstance& instance) {
   Totals totals = instance.counters.ofClosedTopics;
   forEachTopic(instance, [&](const vyrTxTopic& topic) {
     if (!topic.closed) totals = totals + topic.counters.totals();
   });
   return totals;
+}
+
+}  // namespace
+
+Counts instanceCounts(VyrTxInstance& instance) {
+  const std::lock_guard hold(instance.counters.lock);
+  const Totals total = addUp(instance);
+  return {total, total - instance.counters.baseline};
 }
 
 void fill_tx_topic_stats(vyrTxTopic& topic, vyrTxTopicStatistics& report) {
@@ -228,27 +234,24 @@ void fill_tx_topic_stats(vyrTxTopic& topic, vyrTxTopicStatistics& report) {
 }
 
 void fillAckStatistics(const vyrTxTopic& topic, vyrTxTopicAckStatistics& report) {
-  const std::uint64_t acksAtReset = topic.counters.acksAtReset;
   report.txw_lead = word(topic.history.lead);
   report.last_ack_sqn = lastAcknowledged(topic);
-  report.acks_received = word(topic.counters.acks.value() - acksAtReset);
+  report.acks_received = word(topic.counters.counts().sinceReset.acks);
   report.ack_alert_on = topic.acks.alert;
 }
 
 void reset_tx_topic_stats(vyrTxTopic& topic) {
-  topic.counters.baseline = topic.counters.totals();
-  topic.counters.acksAtReset = topic.counters.baseline.acks;
+  topic.counters.reset();
 }
 
 void resetInstanceStatistics(VyrTxInstance& instance) {
-  const Totals totals = instanceTotals(instance);
   InstanceCounters& counters = instance.counters;
   counters.maximalPacketRate = counters.maximalRateKbps = 0;
   forEachTopic(instance, [](vyrTxTopic& topic) {
     if (!topic.closed) reset_tx_topic_stats(topic);
   });
   const std::lock_guard hold(counters.lock);
-  counters.baseline = totals;
+  counters.baseline = addUp(instance);
 }
 
 int vyr_TxGetStatistics(const std::int32_t* number, vyrTxStatistics* report, bool withTopics, int* error) {

@@ -8,24 +8,24 @@
 namespace kx::twb::tx {
 
 // Of all topics since the instance was created, the closed ones too.
-Totals instanceTotals(VyrTxInstance& instance);
+Counts instanceCounts(VyrTxInstance& instance);
 
 // Writes the report into the log. Takes no API mutex.
 void snapshot_report_T(VyrTxInstance& instance);
 
-// ---- The caller holds the transmitter API mutex. Those with a result give 0 or -1 ----
+// ---- No API mutex is needed, since callbacks may ask. Those with a result give 0 or -1 ----
 
 int vyr_TxGetStatistics(const std::int32_t* number, vyrTxStatistics* report, bool withTopics, int* error);
 int vyr_TxGetTopicStatistics(const vyrTxTopicHandle* handle, vyrTxTopicStatistics* report, int* error);
 int vyr_TxGetLatencyInfo(const vyrTxTopicHandle* handle, vyrTxLatencyInfo* info, int* error);
-int vyr_TxGetConfigurationStatistics(const std::int32_t* number, vyrTConfigStatistics* report, int* error);
 
 void fill_tx_topic_stats(vyrTxTopic& topic, vyrTxTopicStatistics& report);
 void reset_tx_topic_stats(vyrTxTopic& topic);
 void resetInstanceStatistics(VyrTxInstance& instance);
-
-// Needs no API mutex.
 void fillAckStatistics(const vyrTxTopic& topic, vyrTxTopicAckStatistics& report);
+
+// Under the transmitter API mutex: settings may change.
+int vyr_TxGetConfigurationStatistics(const std::int32_t* number, vyrTConfigStatistics* report, int* error);
 
 // ---- For the coordination manager ----
 

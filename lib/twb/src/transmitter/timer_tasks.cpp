@@ -62,7 +62,7 @@ std::uint64_t tx_fireout_kick_task(VyrTxInstance& instance, std::uint64_t) {
 }
 
 std::uint64_t tx_repair_second_task(VyrTxInstance& instance, std::uint64_t lateness) {
-  const std::uint64_t repairs = instanceTotals(instance).repairPackets;
+  const std::uint64_t repairs = instanceCounts(instance).total.repairPackets;
   check_repair_alert(instance, repairs - std::exchange(instance.counters.repairsAtLastSecond, repairs),
                      1000 + lateness);
   return 1000;

@@ -56,7 +56,7 @@ int vyrLBSubmitMessage(VyrLBTopic& topic, VyrLBMessage& message, vyrTxMessage* g
 void vyrLBProcessAck(VyrLBDestination& destination, SequenceNumber last);
 void vyrLBOnDestinationClosed(VyrLBDestination& destination);
 
-// ---- All inner topics at once, under the transmitter API mutex ----
+// ---- All inner topics at once. Changes are made under the transmitter API mutex ----
 
 enum class PartitionOperation {
   send = 1,
