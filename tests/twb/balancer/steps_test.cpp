@@ -263,6 +263,22 @@ TEST_F(Steps, ReportsDoNotWaitForTheOperationThatIsUnderWay) {
   reading.get();
 }
 
+TEST_F(Steps, AClockIsMeasuredOnceForAllDestinations) {
+  Balanced topic(transmitter, {});
+  for (const std::size_t slot : {0, 1, 2}) join(topic, slot);
+  static std::atomic<int> readings;  // the clock stays with the instance
+  readings = 0;
+  vyrLatencyMonParams monitoring{};
+  ASSERT_EQ(vyrInitStructure(VYR_STRUCT_LATENCY_MON_PARAMS, &monitoring, VYR_API_VERSION, nullptr), 0);
+  monitoring.monitor_level = 2;
+  monitoring.get_time = [](void*) {  // so slow that one reading is a measurement
+    std::this_thread::sleep_for(200ms);
+    return static_cast<double>(++readings);
+  };
+  CALL(vyrTxSetLatencyMonitoringParams, &topic.handle, &monitoring);
+  EXPECT_LE(readings, 1);
+}
+
 class DirectSend : public Steps {
  protected:
   DirectSend() : Steps({"SYNCEVENTLEVEL=2"}, [](vyrTConfig& config) { config.direct_send_sockets = 1; }) {}

@@ -144,6 +144,10 @@ struct LatencySampler {
   std::atomic<std::int32_t> sampleRate{0};
   std::atomic<std::int64_t> credit{0};
 
+  // Under the transmitter API mutex: what was measured, and for which clock.
+  std::int32_t affordableRate = 0;
+  vyrGetTime measuredClock = nullptr;
+
   std::mutex lock;  // guards what follows
   std::int32_t tickerRate = 0;
   VyrRateTicker ticker;

@@ -9,16 +9,19 @@
 namespace kx::twb::tx {
 namespace {
 
-// So many samples a second cost about a hundredth of the time.
-std::int32_t affordableSampleRate(const TimeSource& time) {
+// So many samples a second cost about a hundredth of the time. It takes long, so each clock is measured once.
+std::int32_t measureSampleRate(VyrTxInstance& instance) {
+  LatencySampler& sampler = instance.sampler;
+  const TimeSource& time = instance.time;
+  if (std::exchange(sampler.measuredClock, time.function()) == time.function()) return sampler.affordableRate;
   std::int32_t readings = 0;
   for (const double end = vyr_time_now() + 0.1; vyr_time_now() < end; ++readings) time.now();
-  return std::max(readings / 10, 1);
+  return sampler.affordableRate = std::max(readings / 10, 1);
 }
 
 void chooseSampleRate(VyrTxInstance& instance) {
   const std::int32_t configured = instance.settings.LatencyMonSampleRate;
-  instance.sampler.sampleRate = configured > 0 ? configured : affordableSampleRate(instance.time);
+  instance.sampler.sampleRate = configured > 0 ? configured : measureSampleRate(instance);
   vyr_log(instance.logger(), says::sampleRateSet, instance.sampler.sampleRate.load());
 }
 
