@@ -223,6 +223,13 @@ TEST(LifeCycle, EverythingMayHappenWhileOthersSubmit) {
           topic.handle = {newest - turn++ % 3, transmitter.number};
           vyrTxTopicAckStatistics acks;
           vyrTxGetTopicAckStatistics(&topic.handle, &acks, nullptr);
+          vyrTxTopicStatistics report{};
+          vyrTxGetTopicStatistics(&topic.handle, &report, nullptr);
+          vyrTxStatistics all{};
+          all.topics = &report;
+          all.topics_capacity = 1;
+          vyrTxGetStatistics(&topic.handle.instance, &all, 1, nullptr);
+          EXPECT_LE(all.msgs_sent, all.total_msgs_sent);
           error = topic.submit(data);
           accepted += error == 0;
           ASSERT_TRUE(error == 0 || error == VYR_ERR_INTERRUPTED || error == VYR_ERR_INSTANCE_INVALID ||
