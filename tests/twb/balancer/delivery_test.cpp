@@ -119,6 +119,14 @@ TEST_F(Balancing, ClosesABatchOfTheApplicationWhenTheWindowFills) {
   EXPECT_EQ(worker.got(), range(1, 6));
 }
 
+TEST_F(Balancing, GoesOnWhileTheInstanceIsStopped) {
+  Balanced topic(transmitter, {{partition(1, 5)}});
+  const Worker& worker = hire(topic);
+  topic.submitUpTo(100);
+  transmitter.stop(3000);
+  EXPECT_EQ(worker.got(), range(1, 100));
+}
+
 TEST_F(Balancing, GivesTheShareOfAKilledReceiverToTheOthers) {
   Balanced topic(transmitter, {.history = 2000});
   Worker& victim = hire(topic, 1000);

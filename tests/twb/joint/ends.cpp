@@ -142,9 +142,9 @@ Transmitter::~Transmitter() {
   stop();
 }
 
-void Transmitter::stop() {
+void Transmitter::stop(std::int32_t drainMilli) {
   if (!std::exchange(isRunning_, false)) return;
-  EXPECT_TRUE(eventually([&] { return vyrTxStop(&instance, 0, nullptr) == 0; }));
+  EXPECT_TRUE(eventually([&] { return vyrTxStop(&instance, drainMilli, nullptr) == 0; }));
 }
 
 void Transmitter::startTopicsAt(std::uint32_t sequence) {

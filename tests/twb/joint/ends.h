@@ -114,7 +114,7 @@ class Transmitter {
               const Change<vyrTConfig>& change = nullptr);
   ~Transmitter();
 
-  void stop();
+  void stop(std::int32_t drainMilli = 0);
   void startTopicsAt(std::uint32_t sequence);
 
   const Host* const host;

@@ -1,5 +1,6 @@
 // vyrTxStop.
 #include <algorithm>
+#include <thread>
 
 #include "lib/twb/src/cluster/balancer/load_balancer.h"
 #include "lib/twb/src/coordination/coordination_client.h"
@@ -13,9 +14,12 @@
 namespace kx::twb::tx {
 namespace {
 
+using namespace std::chrono_literals;
+
 constexpr int traceFreeMemory = 506;
 constexpr int traceStop = 490;
 constexpr std::int32_t shortestDrain = 500;
+constexpr auto drainStep = 20ms;
 
 // No topic comes meanwhile, and a second stop is turned away. Made and ended under the API mutex.
 class StopUnderWay {
@@ -29,12 +33,23 @@ class StopUnderWay {
   VyrTxInstance& instance_;
 };
 
+// A load-balanced topic's messages still go to the topics of its destinations, so these end after it.
+void endStreams(VyrTxInstance& instance) {
+  forEachTopic(instance, [](vyrTxTopic& topic) {
+    if (topic.accepting && (topic.parent == nullptr || vyrLBHasPassedAllOn(*topic.parent->balanced)))
+      stopAccepting(topic);
+  });
+}
+
 void drain(ApiHold& hold, VyrTxInstance& instance, std::int32_t drainMilli) {
   vyr_log(instance.logger(), says::instanceStopping, instance.number);
-  forEachTopic(instance, stopAccepting);
+  endStreams(instance);
   {
     const WithoutApiMutex others(hold);
-    vyr_sleep_micro(std::int64_t{std::max(drainMilli, shortestDrain)} * 1000);
+    const Deadline end = deadlineIn(std::max(drainMilli, shortestDrain));
+    for (; instance.loadBalancer != nullptr && std::chrono::steady_clock::now() < end; endStreams(instance))
+      std::this_thread::sleep_for(drainStep);
+    std::this_thread::sleep_until(end);
   }
 
   vyr_log(instance.logger(), says::threadsStopping, instance.number);

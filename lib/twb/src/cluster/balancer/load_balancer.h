@@ -39,6 +39,9 @@ int vyrLBAddDestination(VyrLBTopic& topic, const vyrTxDestination& destination, 
 void vyrLBOnTopicRemoved(VyrLBTopic& topic);
 // What was not sent is dropped. The thread does the rest.
 void vyrLBCloseTopic(VyrLBTopic& topic);
+// The topic accepts nothing more, and all that it did has gone to the topics of its destinations. Needs no
+// API mutex.
+bool vyrLBHasPassedAllOn(VyrLBTopic& topic);
 // Makes those who wait look whether they must give up. Needs no API mutex.
 void vyrlb_topic_wakeup(VyrLBTopic& topic);
 

@@ -76,6 +76,13 @@ void vyrlb_topic_wakeup(VyrLBTopic& topic) {
   poll_wait_signal(topic.lastAckRisen);
 }
 
+// A submitter that came before the end may still be at work: it has the lock.
+bool vyrLBHasPassedAllOn(VyrLBTopic& topic) {
+  const std::unique_lock submitters(topic.stream.packer.lock, std::try_to_lock);
+  return submitters && !topic.stream.accepting && topic.highestSent == topic.issued.value() &&
+         topic.partialMin == 0;
+}
+
 void vyrLBOnTopicRemoved(VyrLBTopic& topic) {
   topic.releasesSubmitter = true;
   vyrlb_topic_wakeup(topic);
