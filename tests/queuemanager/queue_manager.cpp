@@ -169,6 +169,11 @@ void QueueManager::defineMulticast(const std::string& root, MulticastDefinition 
   state_->core.topics.multicastByRoot[root] = std::move(definition);
 }
 
+void QueueManager::withdrawMulticast(const std::string& root) {
+  std::lock_guard lock(state_->core.queues.mutex);
+  state_->core.topics.multicastByRoot.erase(root);
+}
+
 void QueueManager::put(const std::string& queue, Message message) {
   Core& core = state_->core;
   std::lock_guard lock(core.queues.mutex);

@@ -151,6 +151,7 @@ class QueueManager {
   void defineTopic(const std::string& name, const std::string& topicString);
   // For the topic strings that are the root or lie below it, from the next open or subscribe on.
   void defineMulticast(const std::string& root, MulticastDefinition definition);
+  void withdrawMulticast(const std::string& root);
   void put(const std::string& queue, Message message);
   std::vector<Message> messages(const std::string& queue) const;  // those that a get could take now
   std::size_t depth(const std::string& queue) const;              // with those that belong to units of work

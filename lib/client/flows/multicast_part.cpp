@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "lib/client/flows/reply_handles.h"
 #include "lib/client/records/session_record.h"
 
 namespace kx {
@@ -29,7 +30,10 @@ struct DefinitionPart {
 };
 static_assert(sizeof(DefinitionPart) == 432 && offsetof(DefinitionPart, dataPort) == 392);
 
-MulticastInformation decode(const DefinitionPart& part) {
+MulticastInformation definitionIn(const ReplyReader& reply, const MulticastPart& place) {
+  DefinitionPart part{};
+  const std::size_t length = std::min(place.length, sizeof part);
+  std::memcpy(&part, reply.at(place.place, length), length);
   MulticastInformation definition{.DataPort = part.dataPort,
                                   .MinimalHistoryKBytes = part.minimalHistoryKBytes,
                                   .Ccsid = part.ccsid,
@@ -43,6 +47,12 @@ MulticastInformation decode(const DefinitionPart& part) {
   address.copy(definition.GroupAddress,
                std::min(address.find_last_not_of(' ') + 1, sizeof definition.GroupAddress - 1));
   return definition;
+}
+
+bool isSameRoad(const RMOH& object, const ReplyReader& reply, const MulticastPart& part) {
+  if (part.length == 0 || !isMulticast(object)) return (part.length != 0) == isMulticast(object);
+  const MulticastInformation told = definitionIn(reply, part), &used = object.Multicast.Definition;
+  return told.DataPort == used.DataPort && std::string_view(told.GroupAddress) == used.GroupAddress;
 }
 
 }  // namespace
@@ -60,11 +70,15 @@ MulticastPart skipMulticastPart(ReplyReader& reply, const RSES& session) {
   return {place, static_cast<std::size_t>(length)};
 }
 
+bool acceptRoad(VerbCall& call, const ReplyReader& reply, const MulticastPart& part) {
+  const RMOH* object = reopenedObject(call);
+  if (object == nullptr || isSameRoad(*object, reply, part)) return true;
+  call.refuse(KXRC_MULTICAST_CONFIGURATION_ERROR);
+  return false;
+}
+
 void takeMulticastPart(const ReplyReader& reply, const MulticastPart& part, RMOH* object) {
-  DefinitionPart received{};
-  const std::size_t length = std::min(part.length, sizeof received);
-  std::memcpy(&received, reply.at(part.place, length), length);
-  object->Multicast.Definition = decode(received);
+  object->Multicast.Definition = definitionIn(reply, part);
   object->Multicast.LiveHandle = object->ServerHandle;
 }
 

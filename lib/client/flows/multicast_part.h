@@ -16,6 +16,9 @@ struct MulticastPart {
 };
 
 MulticastPart skipMulticastPart(ReplyReader& reply, const RSES& session);
+// Refuses the reply to a re-open by which the topic's messages would take another road than the application's
+// handle: through the queue manager, or a multicast group and port. Neither can change under a handle.
+bool acceptRoad(VerbCall& call, const ReplyReader& reply, const MulticastPart& part);
 // Gives the definition to the record that the reply has made.
 void takeMulticastPart(const ReplyReader& reply, const MulticastPart& part, RMOH* object);
 

@@ -92,7 +92,7 @@ void takeOpenReply(VerbCall& call, OpenParts& open, OfferedQueue& queue) {
   const std::int32_t options = reply.number();
   const std::size_t parameters = reply.copy(&open.parameters, open.parametersLength);
   const MulticastPart multicast = skipMulticastPart(reply, *call.session);
-  if (!reply.finish()) return;
+  if (!reply.finish() || !acceptRoad(call, reply, multicast)) return;
 
   const std::string_view topic = takeObject(reply, open.object, verb.Od);
   if (open.parametersLength == sizeof open.parameters)
@@ -102,7 +102,7 @@ void takeOpenReply(VerbCall& call, OpenParts& open, OfferedQueue& queue) {
   RMOH* object = rcafOpenReplyToHandle(call, opened, queue);
   if (object == nullptr) return;
   *verb.ObjectHandle = object->ClientHandle;
-  if (multicast.length == 0 || isReopening(call)) return;
+  if (multicast.length == 0 || reopenedObject(call) != nullptr) return;
   takeMulticastPart(reply, multicast, object);
   rmcOpenOutput(call.work, call.connection, object, topic, call.compCode, call.reason);
   if (!call.failed()) return;

@@ -133,14 +133,15 @@ RMOH* moveSubscription(VerbCall& call, LookupEntry* entry, const SubscribedObjec
 
 }  // namespace
 
-bool isReopening(const VerbCall& call) {
-  return entryToReopen(call.connection) != nullptr;
+const RMOH* reopenedObject(const VerbCall& call) {
+  const LookupEntry* entry = entryToReopen(call.connection);
+  return entry != nullptr ? static_cast<const RMOH*>(entry->Record) : nullptr;
 }
 
 OfferedQueue::OfferedQueue(VerbCall& call, bool wanted, std::int32_t openOptions) : work_(call.work) {
   const RSES& session = *call.session;
   if (!wanted || session.ProtocolLevel < levelOfReadAhead || session.ConvPerSocket == 0) return;
-  if (isReopening(call)) return;  // the object keeps its queue
+  if (reopenedObject(call) != nullptr) return;  // the object keeps its queue
   rpqCreateProxyQueue(call.work, call.connection, static_cast<std::uint32_t>(openOptions), &queue_,
                       call.compCode, call.reason);
   isOwned_ = queue_ != nullptr;

@@ -57,9 +57,9 @@ struct SubscribedObjects {
   std::int32_t DefReadAhead = 0;  // of a managed queue
 };
 
-// Whether the verb only gives the queue manager back an object that the application has. The event handler's
+// The application's object that the verb only gives back to the queue manager, or null. The event handler's
 // own opens also come while the connection is re-established.
-bool isReopening(const VerbCall& call);
+const RMOH* reopenedObject(const VerbCall& call);
 
 // Both enter the new objects in the connection's table, where they get the application's handles. While the
 // connection is re-established, the objects that are there take the queue manager's new handles instead.

@@ -125,7 +125,7 @@ void takeSubscribeReply(VerbCall& call, const SubscribeParts& subscribe, Offered
   skipReturnedText(reply, returned.SubUserData, subscribe.sent.SubUserData);
   skipReturnedText(reply, returned.SelectionString, subscribe.sent.SelectionString);
   const MulticastPart multicast = skipMulticastPart(reply, *call.session);
-  if (!reply.finish()) return;
+  if (!reply.finish() || !acceptRoad(call, reply, multicast)) return;
 
   fromWire(wire, subscribe.length, *verb.Sd);
   takeTexts(reply, place, returned, verb.Sd);
@@ -135,7 +135,7 @@ void takeSubscribeReply(VerbCall& call, const SubscribeParts& subscribe, Offered
   RMOH* subscription = rcafSubReplyToHandles(call, subscribed, queue);
   if (subscription == nullptr) return;
   giveHandles(verb, *subscription);
-  if (multicast.length == 0 || isReopening(call)) return;
+  if (multicast.length == 0 || reopenedObject(call) != nullptr) return;
   takeMulticastPart(reply, multicast, subscription);
   goOnOverMulticast(call, subscription,
                     std::string(returnedText(reply, place, returned.ResolvedObjectString)));

@@ -189,20 +189,30 @@ void reopenSubscription(Walk& walk, const RMOH& subscription) {
   closeDestinationIfDeleted(*walk.connection, subscription);
 }
 
-// ---- Multicast, which goes on whatever the queue manager says ----
+// ---- Multicast ----
 
-// Until a reply gives it a handle again, the queue manager hears nothing more of the object.
-void reopenPublisher(const RKXC& connection, RMOH& publisher) {
-  publisher.Multicast.LiveHandle = KXHOBJ_NONE;
-  open(connection, publisher, *publisher.ObjectDescriptor);
+// It goes on without the queue manager. But once the topic has another group, or none, publishers and
+// subscribers would no longer meet.
+void checkMulticast(Walk& walk, const RMOH& object, SegmentType verb, const ReconnectOutcome& outcome) {
+  if (outcome.Reason == KXRC_MULTICAST_CONFIGURATION_ERROR)
+    recordFailure(walk, object, verb, outcome.Reason, false);
 }
 
-void reopenMulticastSubscription(const RKXC& connection, RMOH& subscription) {
+// Until a reply gives it a handle again, the queue manager hears nothing more of the object.
+void reopenPublisher(Walk& walk, RMOH& publisher) {
+  publisher.Multicast.LiveHandle = KXHOBJ_NONE;
+  const ReconnectOutcome outcome = open(*walk.connection, publisher, *publisher.ObjectDescriptor);
+  checkMulticast(walk, publisher, requestOpen, outcome);
+}
+
+void reopenMulticastSubscription(Walk& walk, RMOH& subscription) {
   subscription.Multicast.LiveHandle = KXHOBJ_NONE;
   if ((subscription.Flags & objectLogicallyDeleted) != 0) return;
   // The reply writes into the texts, and deliveries read those of the record meanwhile.
   KXSD* descriptor = rcafCopySD(*subscription.SubscriptionDescriptor);
-  if (descriptor != nullptr) subscribe(connection, KXHOBJ_NONE, *descriptor);
+  if (descriptor == nullptr) return;
+  const ReconnectOutcome outcome = subscribe(*walk.connection, KXHOBJ_NONE, *descriptor);
+  checkMulticast(walk, subscription, requestSubscribe, outcome);
   xcsFreeMemFn(0, componentClient, 0, descriptor);
 }
 
@@ -212,8 +222,8 @@ void reopen(Walk& walk, RMOH& object) {
   switch (object.Kind) {
     case ObjectKind::opened: return reopenObject(walk, object);
     case ObjectKind::subscription: return reopenSubscription(walk, object);
-    case ObjectKind::multicastPublisher: return reopenPublisher(*walk.connection, object);
-    case ObjectKind::multicastSubscription: return reopenMulticastSubscription(*walk.connection, object);
+    case ObjectKind::multicastPublisher: return reopenPublisher(walk, object);
+    case ObjectKind::multicastSubscription: return reopenMulticastSubscription(walk, object);
     case ObjectKind::multicastLocalQueue: return;
   }
 }

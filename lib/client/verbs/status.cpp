@@ -58,27 +58,31 @@ void copyNames(const char* objectName, const char* qmName, KXSTS* status) {
   std::strncpy(status->ObjectQMgrName, qmName, sizeof status->ObjectQMgrName);
 }
 
+void copyText(const void* descriptor, const KXCHARV& text, KXSTS* status, KXCHARV* to) {
+  char* buffer = stringAddress(status, *to);
+  if (buffer == nullptr || stringAddress(descriptor, text) == nullptr) return;
+  const std::string_view whole = stringText(descriptor, text);
+  to->StringLength = static_cast<std::int32_t>(whole.copy(buffer, std::max(to->BufferSize, 0)));
+  to->CodedCharSetId = text.CodedCharSetId;
+}
+
 void reportFailedOpen(const RMOH& object, KXSTS* status) {
   if (status->Version >= 2) status->OpenOptions = static_cast<std::int32_t>(object.OpenOptions);
   const KXOD* descriptor = object.ObjectDescriptor;
   if (descriptor == nullptr) return;
   const bool isList = descriptor->Version >= 2 && descriptor->ObjectRecPtr != nullptr &&
                       descriptor->ResponseRecPtr != nullptr;
-  if (!isList) return copyNames(descriptor->ObjectName, descriptor->ObjectQMgrName, status);
+  if (!isList) {
+    if (status->Version >= 2 && descriptor->Version >= 4)
+      copyText(descriptor, descriptor->ObjectString, status, &status->ObjectString);
+    return copyNames(descriptor->ObjectName, descriptor->ObjectQMgrName, status);
+  }
 
   for (std::int32_t i = 0; i < descriptor->RecsPresent; ++i) {
     if (descriptor->ResponseRecPtr[i].CompCode != KXCC_FAILED) continue;
     const KXObjectRecord& failed = descriptor->ObjectRecPtr[i];
     return copyNames(failed.ObjectName, failed.ObjectQMgrName, status);
   }
-}
-
-void copyText(const KXSD* descriptor, const KXCHARV& text, KXSTS* status, KXCHARV* to) {
-  char* buffer = stringAddress(status, *to);
-  if (buffer == nullptr || stringAddress(descriptor, text) == nullptr) return;
-  const std::string_view whole = stringText(descriptor, text);
-  to->StringLength = static_cast<std::int32_t>(whole.copy(buffer, std::max(to->BufferSize, 0)));
-  to->CodedCharSetId = text.CodedCharSetId;
 }
 
 void reportFailedSubscribe(const RMOH& subscription, KXSTS* status) {

@@ -145,5 +145,62 @@ TEST_F(Reconnection, TheHandlerCanCloseAHandleThatNobodyUses) {
   expectMessages();
 }
 
+class ChangedTopic : public Site {
+ protected:
+  struct Road {
+    const char* group;  // null: through the queue manager
+    int port = Port;
+  };
+
+  void define(const Road& road) {
+    if (road.group == nullptr) return queueManager->withdrawMulticast("sport");
+    Site::define([&](auto& definition) {
+      definition.group = road.group;
+      definition.port = road.port;
+    });
+  }
+
+  void expectNoReconnection(const Road& from, const Road& to) {
+    define(from);
+    const Settings reconnects{.connectOptions = KXCNO_RECONNECT};
+    Application publisher(*this, 1, reconnects), getter(*this, 2, reconnects), consumer(*this, 2, reconnects);
+    const auto all = {&publisher, &getter, &consumer};
+    for (Application* application : all) ASSERT_EQ((*application)("listen"), "done");
+    ASSERT_EQ(publisher("open h sport/tennis"), "done");
+    ASSERT_EQ(getter("subscribe h sport/tennis"), "done");
+    ASSERT_EQ(consumer("subscribe h sport/tennis"), "done");
+    ASSERT_EQ(consumer("consume h"), "done");
+
+    define(to);
+    const int connects = queueManager->counters().connects;
+    queueManager->breakConnections();
+    for (Application* application : all)
+      EXPECT_EQ((*application)(line("event handler", KXRC_RECONNECT_FAILED)), "connection");
+    for (Application* application : {&publisher, &getter})
+      EXPECT_EQ((*application)("failed"), "2, 2564 sport/tennis");
+    EXPECT_EQ(publisher("put h lost"), "2, 2548");
+    EXPECT_EQ(getter("unsubscribe h"), "2, 2548");
+    for (Application* application : all) {
+      EXPECT_EQ((*application)("close h"), application == &consumer ? "2, 2500" : "2, 2548");
+      EXPECT_EQ((*application)("disconnect"), "2, 2009");
+    }
+    EXPECT_EQ(queueManager->counters().connects, connects + 3);
+  }
+};
+
+TEST_F(ChangedTopic, EndsTheReconnectionAndEveryCloseReturns) {
+  const struct {
+    const char* direction;
+    Road from, to;
+  } cases[] = {{"to multicast", {nullptr}, {Group}},
+               {"from multicast", {Group}, {nullptr}},
+               {"another group", {Group}, {"239.1.2.4"}},
+               {"another port", {Group}, {Group, Port + 1}}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.direction);
+    expectNoReconnection(c.from, c.to);
+  }
+}
+
 }  // namespace
 }  // namespace site

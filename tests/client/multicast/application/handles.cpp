@@ -72,6 +72,18 @@ const Command handlesCommand("handles", [](const Line& line) {
   return std::to_string(handles.at(line[0]).object) + " " + std::to_string(handles.at(line[0]).subscription);
 });
 
+// failed: the outcome of the re-open that ended a reconnection, and the topic
+const Command failedCommand("failed", [](const Line&) {
+  std::string topic(100, '\0');
+  KXSTS status = KXSTS_DEFAULT;
+  status.Version = 2;
+  status.ObjectString = {topic.data(), 0, static_cast<std::int32_t>(topic.size()), 0, KXCCSID_DEFAULT};
+  Outcome outcome;
+  KXSTAT(connection, KXSTAT_RECONNECTION_ERROR, &status, &outcome.compCode, &outcome.reason);
+  if (outcome.isDone()) outcome = {status.CompCode, status.Reason};
+  return std::string(outcome) + " " + topic.substr(0, status.ObjectString.StringLength);
+});
+
 // inquire NAME SELECTOR... [room=N]: the outcome, and the integers that were written
 const Command inquireCommand("inquire", [](const Line& line) {
   std::vector<std::int32_t> selectors;
