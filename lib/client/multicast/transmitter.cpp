@@ -24,23 +24,28 @@ using Topics = std::list<cumTxTopic>;
 
 struct cumTxInstance {
   std::int32_t Library = 0;
-  Topics Open;    // the newest first
-  Topics Closed;  // events may name them until the transmitter has stopped
-  cumTxInstance* NextUnstopped = nullptr;
+  Topics Open;  // the newest first
 };
 
-// With libraryStartMutex.
+// The transmitter, its open topics and their publishers change with libraryStartMutex and this one together,
+// so either is enough to read them.
+constinit std::mutex openTopicsMutex;
 cumTxInstance* transmitter = nullptr;
-cumTxInstance* unstopped = nullptr;  // their threads may still use the records
+
+std::uintptr_t lastTopicNumber = 0;  // with libraryStartMutex
 
 // ---- Events ----
 
+// The topic may have closed since.
 void cumOnTxEvent(const vyrEvent* event, void* user) {
   Work* work = cumBeginEvent(*event);
   if (work == nullptr || user == nullptr) return;
-  auto& topic = *static_cast<cumTxTopic*>(user);
-  const std::lock_guard hold(topic.Mutex);
-  for (const cumTxPublisher& publisher : topic.Publishers)
+  const std::lock_guard hold(openTopicsMutex);
+  if (transmitter == nullptr) return;
+  const auto topic =
+      std::ranges::find(transmitter->Open, reinterpret_cast<std::uintptr_t>(user), &cumTxTopic::Number);
+  if (topic == transmitter->Open.end()) return;
+  for (const cumTxPublisher& publisher : topic->Publishers)
     if (publisher.OnEvent != nullptr)
       publisher.OnEvent(work, publisher.Connection, cumDescribeEvent(*event, publisher.Handle));
 }
@@ -74,19 +79,19 @@ std::int32_t startTransmitter(const cumTxRequest& request, std::int32_t* compCod
   configure(request, &config);
   if (vyrTxInit(&instance->Library, &config, nullptr, nullptr, &error) != 0)
     return cumLibraryFailed(error, compCode, reason);
+  const std::lock_guard hold(openTopicsMutex);
   transmitter = instance.release();
   return 0;
 }
 
 std::int32_t stopIdleTransmitter(std::int32_t* compCode, std::int32_t* reason) {
   if (transmitter == nullptr || !transmitter->Open.empty()) return 0;
-  cumTxInstance* instance = std::exchange(transmitter, nullptr);
-  if (int error = 0; vyrTxStop(&instance->Library, lingerMilli, &error) != 0) {
-    instance->NextUnstopped = std::exchange(unstopped, instance);
-    return cumLibraryFailed(error, compCode, reason);
-  }
-  delete instance;
-  return 0;
+  std::unique_lock hold(openTopicsMutex);
+  const std::unique_ptr<cumTxInstance> instance(std::exchange(transmitter, nullptr));
+  hold.unlock();
+  int error = 0;
+  return vyrTxStop(&instance->Library, lingerMilli, &error) == 0 ? 0
+                                                                 : cumLibraryFailed(error, compCode, reason);
 }
 
 // ---- Topics ----
@@ -101,7 +106,7 @@ std::int32_t heartbeatTimeout(const cumTxRequest& request) {
   return std::min(request.heartbeat_interval_milli, INT32_MAX / missedHeartbeats) * missedHeartbeats;
 }
 
-void describeTopic(const cumTxRequest& request, cumTxTopic* topic, vyrTxTopicParameters* parameters) {
+void describeTopic(const cumTxRequest& request, const cumTxTopic& topic, vyrTxTopicParameters* parameters) {
   parameters->topic_name[request.Topic.copy(parameters->topic_name, longestTopicString)] = '\0';
   parameters->dest_address[request.GroupAddress.copy(parameters->dest_address, longestGroupAddress)] = '\0';
   parameters->feedback_mode = request.feedback_mode;
@@ -109,7 +114,7 @@ void describeTopic(const cumTxRequest& request, cumTxTopic* topic, vyrTxTopicPar
   parameters->is_late_join = request.is_late_join != 0;
   parameters->enable_msg_properties = request.PropertyControl != MCPROP::compat;
   parameters->on_event = cumOnTxEvent;
-  parameters->event_user = topic;
+  parameters->event_user = reinterpret_cast<void*>(topic.Number);
   parameters->heartbeat_timeout_milli = heartbeatTimeout(request);
   parameters->heartbeat_interval_milli = request.heartbeat_interval_milli;
   parameters->dest_data_port = request.dest_data_port;
@@ -129,12 +134,13 @@ void describeTopic(const cumTxRequest& request, cumTxTopic* topic, vyrTxTopicPar
   parameters->fast_ack_notification = request.fast_ack_notification;
 }
 
-// The record begins among the closed ones, and stays there when the library refuses the topic.
 std::int32_t openTopic(const cumTxRequest& request, std::int32_t* compCode, std::int32_t* reason) {
   if (transmitter->Open.size() >= mostTopics)
     return cumLibraryFailed(VYR_ERR_TOO_MANY_STREAMS, compCode, reason);
-  cumTxTopic& topic = transmitter->Closed.emplace_front();
+  Topics opened(1);
+  cumTxTopic& topic = opened.front();
   topic.Name = request.Topic;
+  topic.Number = ++lastTopicNumber;
   topic.PropertyControl = request.PropertyControl;
   topic.HoldsBatches = request.app_controlled_batch != 0;
 
@@ -142,10 +148,11 @@ std::int32_t openTopic(const cumTxRequest& request, std::int32_t* compCode, std:
   int error = 0;
   if (vyrInitStructure(VYR_STRUCT_TX_TOPIC_PARAMETERS, &parameters, VYR_API_VERSION, &error) != 0)
     return cumLibraryFailed(error, compCode, reason);
-  describeTopic(request, &topic, &parameters);
+  describeTopic(request, topic, &parameters);
   if (vyrTxCreateTopic(&transmitter->Library, &parameters, &topic.Library, &error) != 0)
     return cumLibraryFailed(error, compCode, reason);
-  transmitter->Open.splice(transmitter->Open.begin(), transmitter->Closed, transmitter->Closed.begin());
+  const std::lock_guard hold(openTopicsMutex);
+  transmitter->Open.splice(transmitter->Open.begin(), opened);
   return 0;
 }
 
@@ -153,11 +160,18 @@ Topics::iterator findOpenTopic(std::string_view name) {
   return std::ranges::find(transmitter->Open, name, &cumTxTopic::Name);
 }
 
+// Of its further events nobody hears.
+Topics takeOpenTopic(std::string_view name) {
+  Topics taken;
+  const std::lock_guard hold(openTopicsMutex);
+  taken.splice(taken.begin(), transmitter->Open, findOpenTopic(name));
+  return taken;
+}
+
 std::int32_t closeTopic(const cumTxTopic& topic, std::int32_t* compCode, std::int32_t* reason) {
   int error = 0, result;
   while ((result = vyrTxCloseTopic(&topic.Library, lingerMilli, &error)) == VYR_BUSY)
     sleepMilliseconds(pollMilli);
-  transmitter->Closed.splice(transmitter->Closed.begin(), transmitter->Open, findOpenTopic(topic.Name));
   return result == 0 ? 0 : cumLibraryFailed(error, compCode, reason);
 }
 
@@ -176,7 +190,7 @@ std::int32_t addPublisher(cumTxPublisher** publisher, const cumTxRequest& reques
   cumTxTopic& topic = *findOpenTopic(request.Topic);
   added.front().Topic = &topic;
   *publisher = &added.front();
-  const std::lock_guard hold(topic.Mutex);
+  const std::lock_guard hold(openTopicsMutex);
   topic.Publishers.splice(topic.Publishers.begin(), added);
   return 0;
 } catch (const std::bad_alloc&) {
@@ -185,32 +199,39 @@ std::int32_t addPublisher(cumTxPublisher** publisher, const cumTxRequest& reques
 
 void removePublisher(const cumTxPublisher* publisher) {
   cumTxTopic& topic = *publisher->Topic;
-  const std::lock_guard hold(topic.Mutex);
+  const std::lock_guard hold(openTopicsMutex);
   topic.Publishers.remove_if([publisher](const cumTxPublisher& each) { return &each == publisher; });
 }
 
 struct Sending {
   std::int32_t pending = 1;
   std::uint64_t sent = 0;
-
-  bool operator==(const Sending&) const = default;
+  std::int32_t failed = 0;  // had their turn, and left neither then nor as a repair
 };
 
 Sending sendingOf(const cumTxTopic& topic) {
   vyrTxTopicStatistics statistics{};
   if (vyrTxGetTopicStatistics(&topic.Library, &statistics, nullptr) != 0) return {};  // nobody knows
-  return {statistics.pending_packets, statistics.total_packets_sent};
+  const auto word = [](auto number) { return static_cast<std::uint32_t>(number); };
+  const std::uint32_t turns = word(statistics.txw_lead) - word(statistics.late_join_mark) + 1;
+  const std::uint32_t left = word(statistics.total_packets_sent) + word(statistics.total_repair_packets);
+  return {statistics.pending_packets, statistics.total_packets_sent, static_cast<std::int32_t>(turns - left)};
+}
+
+// Once nothing is pending. A reading that has only just found that out may have counted too early.
+bool hasAllLeft(const cumTxTopic& topic) {
+  return sendingOf(topic).failed <= 0;
 }
 
 // The library throws away what a closed topic has not sent soon after. Others open and close during the wait,
-// and one who joins this topic takes the duty over. False after a standstill.
+// and one who joins this topic takes the duty over. False when something has not left, or after a standstill.
 bool awaitSending(const cumTxTopic& topic, std::unique_lock<std::mutex>& hold) {
-  Sending before;
+  std::uint64_t sentBefore = 0;
   std::int64_t lastProgress = xcsQueryTime();
   while (topic.Publishers.size() == 1) {
     const Sending now = sendingOf(topic);
-    if (now.pending == 0) break;
-    if (std::exchange(before, now) != now) lastProgress = xcsQueryTime();
+    if (now.pending == 0) return hasAllLeft(topic);
+    if (now.sent > std::exchange(sentBefore, now.sent)) lastProgress = xcsQueryTime();
     if (xcsQueryTime() - lastProgress >= longestStandstillMilli) return false;
     hold.unlock();
     sleepMilliseconds(pollMilli);
@@ -219,13 +240,14 @@ bool awaitSending(const cumTxTopic& topic, std::unique_lock<std::mutex>& hold) {
   return true;
 }
 
-// A batch that was held back leaves when the library has closed its topic. False when the time is too short.
+// A batch that was held back leaves when the library has closed its topic. False when it could not, or the
+// time is too short.
 bool awaitHeldBatch(const cumTxTopic& topic) {
   if (!topic.HoldsBatches) return true;
   for (const std::int64_t end = xcsQueryTime() + shortestLingerMilli; sendingOf(topic).pending > 0;
        sleepMilliseconds(pollMilli))
     if (xcsQueryTime() > end) return false;
-  return true;
+  return hasAllLeft(topic);
 }
 
 void warnOfUnsent(std::int32_t* compCode, std::int32_t* reason) {
@@ -259,6 +281,7 @@ std::int32_t cumCloseTransmitter(cumTxPublisher** publisher, std::int32_t* compC
   if (!awaitSending(topic, hold)) warnOfUnsent(compCode, reason);
   removePublisher(std::exchange(*publisher, nullptr));
   if (!topic.Publishers.empty()) return 0;
+  const Topics closing = takeOpenTopic(topic.Name);
   const auto closed = closeTopic(topic, compCode, reason);
   if (closed == 0 && !awaitHeldBatch(topic)) warnOfUnsent(compCode, reason);
   const auto stopped = stopIdleTransmitter(compCode, reason);

@@ -5,7 +5,6 @@
 
 #include <cstdint>
 #include <list>
-#include <mutex>
 #include <string>
 
 #include "lib/client/multicast/requests.h"
@@ -57,13 +56,12 @@ struct cumTxPublisher {
 struct cumTxTopic {
   // Set before the first publisher has it.
   std::string Name;
+  std::uintptr_t Number = 0;  // by which the library's events name it
   MCPROP PropertyControl = MCPROP::all;
   bool HoldsBatches = false;  // until they are full
   vyrTxTopicHandle Library{};
 
-  // Changed with libraryStartMutex and Mutex together, so either is enough to read it. The newest first.
-  std::mutex Mutex;
-  std::list<cumTxPublisher> Publishers;
+  std::list<cumTxPublisher> Publishers;  // the newest first; see openTopicsMutex
 
   // With the statistics mutex.
   std::uint32_t Generation = 0;

@@ -126,6 +126,34 @@ TEST_F(Publisher, ACloseOrDisconnectThatHadToGiveUpSaysSo) {
   EXPECT_EQ(holding("close p"), "1, 2566");
 }
 
+// The publisher is on the queue manager's host, so its connection outlives the network.
+TEST_F(Publisher, TheCloseTellsWhatTheNetworkDidNotTake) {
+  const auto turnNetwork = [this](const char* state) {
+    network[0].run([state] { harness::outputOf({"ip", "link", "set", harness::HostInterface, state}); });
+  };
+  Application publisher(*this, 0), subscriber(*this, 1);
+  ASSERT_EQ(subscriber("subscribe s sport"), "done");
+  ASSERT_EQ(publisher("open p sport"), "done");
+  EXPECT_EQ(publisher("publish p 0 10 size=1000"), "done");
+  EXPECT_EQ(subscriber("receive s 0 10 size=1000"), "done");
+
+  turnNetwork("down");
+  EXPECT_EQ(publisher("publish p 10 50 size=1000"), "done");
+  turnNetwork("up");
+  EXPECT_EQ(subscriber("receive s 10 50 size=1000"), "done");
+  EXPECT_EQ(publisher("close p"), "done");
+
+  for (const int count : {10, 1500}) {
+    ASSERT_EQ(publisher("open p sport"), "done");
+    turnNetwork("down");
+    EXPECT_EQ(publisher(line("publish p 0", count, "size=1000")), "done");
+    const auto begin = std::chrono::steady_clock::now();
+    EXPECT_EQ(publisher("close p"), "1, 2566");
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(10));
+    turnNetwork("up");
+  }
+}
+
 TEST_F(Publisher, AfterARefusedCloseAPutFindsNoHandleAndStartsNoReconnection) {
   Application publisher(*this, 1, {.connectOptions = KXCNO_RECONNECT});
   ASSERT_EQ(publisher("open p sport"), "done");
