@@ -37,10 +37,22 @@ void setLittleEndian(unsigned char (&field)[4], std::uint32_t value) {
   std::memcpy(field, &value, sizeof field);
 }
 
+// Tells processes apart whose hosts share a name and which have the same number, as in containers.
+struct ProcessMark {
+  unsigned char bytes[8]{};
+  ResultCode code = xcsGetRandomBytes(bytes, sizeof bytes);
+};
+
+ResultCode setMachine(char (&machine)[8]) {
+  static const ProcessMark mark;
+  std::int32_t length = sizeof machine;
+  if (const ResultCode code = xcsQueryValue(valueMachine, machine, &length); code != rcOk) return code;
+  for (std::size_t index = 0; index < sizeof machine; ++index) machine[index] ^= mark.bytes[index];
+  return mark.code;
+}
+
 ResultCode makeTemplate(const Work* work, Layout* layout) {
-  std::int32_t length = sizeof layout->machine;
-  if (const ResultCode code = xcsQueryValue(valueMachine, layout->machine, &length); code != rcOk)
-    return code;
+  if (const ResultCode code = setMachine(layout->machine); code != rcOk) return code;
   std::memcpy(layout->prefix, "CM", sizeof layout->prefix);
   setLittleEndian(layout->process, static_cast<std::uint32_t>(getpid()));
   setBigEndian(layout->thread, threadNumberOf(work));

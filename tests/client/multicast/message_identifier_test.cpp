@@ -9,6 +9,8 @@
 #include <thread>
 
 #include "platform/channel/thread_work_area.h"
+#include "tests/client/multicast/hexadecimal.h"
+#include "tests/twb/harness/process.h"
 
 namespace kx {
 namespace {
@@ -59,6 +61,20 @@ TEST(MessageIdentifier, ANewWorkAreaRepeatsNone) {
     }
   }).join();
   EXPECT_EQ(identifiers.size(), 10U);
+}
+
+const harness::Role identified("identified", [](const harness::Arguments&) {
+  ThreadControlBlock thread;
+  Work work;
+  work.Thread = &thread;
+  harness::say(hexadecimal::digitsOf(nextIdentifier(&work)));
+  return 0;
+});
+
+// Containers may share the name of their host, and have equal numbers for their processes.
+TEST(MessageIdentifier, HasMoreThanNamesAndNumbersToTellProcessesApart) {
+  const auto machineOf = [](const std::string& digits) { return digits.substr(2 * 2, 2 * 8); };
+  EXPECT_NE(machineOf(harness::outputOf(identified())), machineOf(harness::outputOf(identified())));
 }
 
 }  // namespace
