@@ -88,8 +88,8 @@ Bytes writeSubscribeReply(const Conversation& conversation, SubscribeRequest& re
   reply.text(request.topicString);
   reply.text(request.name);
   returnText(offsetof(SubscriptionDescriptor, userData), descriptor.userData, subscription.userData, {});
-  returnText(offsetof(SubscriptionDescriptor, selectionString), descriptor.selectionString,
-             request.selectionString, {});
+  // The selector is not repeated: a client knows its own.
+  returnText(offsetof(SubscriptionDescriptor, selectionString), descriptor.selectionString, "", {});
   writeMulticastPart(reply, conversation, handle, fault);
   returnText(offsetof(SubscriptionDescriptor, resolvedObjectString), descriptor.resolvedObjectString,
              subscription.topic, fault);

@@ -103,7 +103,7 @@ void goOnOverMulticast(VerbCall& call, RMOH* subscription, const std::string& to
   const VerbRequest& verb = call.verb;
   withdrawManagedQueue(call, subscription);
   if (!call.failed())
-    rmcSubscribe(call.work, call.connection, *verb.Sd, verb.ObjectHandle, subscription, topic, call.compCode,
+    rmcSubscribe(call.work, call.connection, verb.ObjectHandle, subscription, topic, call.compCode,
                  call.reason);
   if (!call.failed()) return;
   *verb.SubscriptionHandle = KXHOBJ_NONE;

@@ -20,9 +20,8 @@ struct Work;
 // and the kind of the object tells so. After a failure the record is as it came, for the caller to withdraw.
 std::int32_t rmcOpenOutput(Work* work, RKXC* connection, RMOH* object, std::string_view topic,
                            std::int32_t* compCode, std::int32_t* reason);
-std::int32_t rmcSubscribe(Work* work, RKXC* connection, const KXSD& descriptor, std::int32_t* objectHandle,
-                          RMOH* subscription, std::string_view topic, std::int32_t* compCode,
-                          std::int32_t* reason);
+std::int32_t rmcSubscribe(Work* work, RKXC* connection, std::int32_t* objectHandle, RMOH* subscription,
+                          std::string_view topic, std::int32_t* compCode, std::int32_t* reason);
 
 // The verbs of such an object.
 std::int32_t rmcPut(Work* work, RKXC* connection, RMOH* object, const VerbRequest& put,

@@ -58,17 +58,15 @@ void answerFailedCompile(const Subscribe& subscribe, ResultCode code) {
             *subscribe.reason, code, xtrFormatRC(*subscribe.reason));
 }
 
-// The reply has written its own length into the application's descriptor.
-ResultCode compileSelector(const Subscribe& subscribe, const KXSD& descriptor) {
-  const KXSD* given = subscribe.subscription->SubscriptionDescriptor;
-  if (given->SelectionString.StringLength < stringEndsWithNul) return KSI_RC_NO_SELECTION;
-  KXCHARV text = descriptor.SelectionString;
+// As the application gave it. The reply may have written another length or character set into its descriptor.
+ResultCode compileSelector(const Subscribe& subscribe) {
+  const KXSD& given = *subscribe.subscription->SubscriptionDescriptor;
+  KXCHARV text = given.SelectionString;
+  if (text.StringLength < stringEndsWithNul) return KSI_RC_NO_SELECTION;
+  text.StringLength = static_cast<std::int32_t>(stringText(&given, text).size());
   if (text.StringLength == 0) return rcOk;
-  if (text.StringLength > std::ssize(stringText(given, given->SelectionString)) &&
-      text.StringLength > text.BufferSize)
-    return rcSelectionSyntaxError;
 
-  text.StringPtr = stringAddress(&descriptor, descriptor.SelectionString);
+  text.StringPtr = stringAddress(&given, text);
   ResultCode code = rcOk;
   subscribe.queue->Selector = ksiParseSelector(text, false, Precedence::standardFirst, &code);
   return code == KSI_RC_MATCH_OPTION ? rcOk : code;
@@ -76,12 +74,12 @@ ResultCode compileSelector(const Subscribe& subscribe, const KXSD& descriptor) {
 
 // ---- The queue and its handle ----
 
-std::int32_t makeQueue(Subscribe& subscribe, const KXSD& descriptor) {
+std::int32_t makeQueue(Subscribe& subscribe) {
   if (const auto code = rpqCreateProxyQueue(subscribe.work, subscribe.connection, KXOO_INPUT_SHARED,
                                             &subscribe.queue, subscribe.compCode, subscribe.reason))
     return code;
   subscribe.queue->Multicast = true;
-  const ResultCode code = compileSelector(subscribe, descriptor);
+  const ResultCode code = compileSelector(subscribe);
   if (code != rcOk) answerFailedCompile(subscribe, code);
   return code;
 }
@@ -153,16 +151,15 @@ void undo(const Subscribe& subscribe) {
 
 }  // namespace
 
-std::int32_t rmcSubscribe(Work* work, RKXC* connection, const KXSD& descriptor, std::int32_t* objectHandle,
-                          RMOH* subscription, std::string_view topic, std::int32_t* compCode,
-                          std::int32_t* reason) {
+std::int32_t rmcSubscribe(Work* work, RKXC* connection, std::int32_t* objectHandle, RMOH* subscription,
+                          std::string_view topic, std::int32_t* compCode, std::int32_t* reason) {
   FunctionTrace trace(componentClient, multicastSubscribe);
   *compCode = KXCC_OK;
   *reason = KXRC_NONE;
   if (objectHandle == nullptr) return trace.result(cumFail(KXRC_OBJECT_HANDLE_INVALID, compCode, reason));
 
   Subscribe subscribe{work, connection, subscription, compCode, reason};
-  std::int32_t code = makeQueue(subscribe, descriptor);
+  std::int32_t code = makeQueue(subscribe);
   if (code == 0) code = makeQueueHandle(subscribe);
   if (code == 0) code = startReceiving(subscribe, topic);
   if (code != 0) {

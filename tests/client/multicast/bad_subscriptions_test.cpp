@@ -58,20 +58,6 @@ TEST_F(BadSubscriptions, AnEleventhPortLeavesTheOthersAtWork) {
   EXPECT_EQ(subscriber("subscribe 10 sport/tennis"), "done");
 }
 
-TEST_F(BadSubscriptions, ALengthInTheReplyDoesNotLeadBeyondTheSelector) {
-  const auto lengthenSelector = [](standin::Bytes& reply) {
-    const std::string_view text(reinterpret_cast<const char*>(reply.data()), reply.size());
-    const std::int32_t length = 100000;
-    std::memcpy(&reply.at(text.find("SD  ") + offsetof(standin::SubscriptionDescriptor, selectionString) +
-                          offsetof(standin::StringDescriptor, length)),
-                &length, sizeof length);
-  };
-  Application subscriber(*this, 1);
-  queueManager->failNext(standin::Step::subscribe, {.edit = lengthenSelector});
-  EXPECT_EQ(subscriber("subscribe s sport/tennis \"selector=colour = 'red' OR colour = 'blue'\""), "2, 2459");
-  EXPECT_EQ(queueManager->counters().handles, 0);
-}
-
 class ForeignPublications : public Site {
  protected:
   using Property = harness::Property;
