@@ -111,8 +111,10 @@ std::optional<Property> propertyOf(const vyrMessageProperty& record, PropertyRoo
   std::optional<Property> property = valueOf(record, room);
   if (!property) return property;
   property->Name = nameOf(record, room);
-  // A message that is published again brings those of its former subscription.
-  if (property->Name == nameOfTopicString || property->Name == nameOfSubUserData) property.reset();
+  // A message that is published again brings those that it was received with.
+  if (property->Name == nameOfTopicString || property->Name == nameOfSubUserData ||
+      property->Name == nameOfPubOptions)
+    property.reset();
   return property;
 }
 

@@ -100,7 +100,8 @@ int createLibraryTopic(cumTopic* topic, const cumRxRequest& request) {
   parameters.user = topic;
   parameters.on_event = cumOnRxEvent;
   parameters.event_user = topic;
-  parameters.enable_msg_properties = topic->PropertyControl != MCPROP::compat;
+  // One stream may go to topics with different controls, each of which reads what its own asks for.
+  parameters.filter_by_stream_mode = VYR_FILTER_BY_STREAM_PROPERTIES;
   parameters.goback_time_milli = request.goback_time_milli;
   parameters.stream_join_backtrack = request.stream_join_backtrack;
   parameters.app_level_ack = request.app_level_ack;

@@ -91,6 +91,30 @@ class Subscriptions : public Site {
   Application publisher{*this, 1}, subscriber{*this, 2};
 };
 
+TEST_F(Subscriptions, EachHasItsOwnPropertyControl) {
+  constexpr std::int32_t compat = -2, all = -1;
+  const auto control = [this](std::int32_t value) {
+    define([value](auto& definition) { definition.propertyControl = value; });
+  };
+  for (const auto& [first, second] : {std::pair(all, compat), {compat, all}}) {
+    SCOPED_TRACE(first);
+    control(first);
+    ASSERT_EQ(subscriber("subscribe first sport/#"), "done");
+    control(second);
+    ASSERT_EQ(subscriber("subscribe second sport/tennis/#"), "done");
+    for (const auto& [published, topic] :
+         {std::pair(all, "sport/tennis/all"), {compat, "sport/tennis/compat"}}) {
+      control(published);
+      ASSERT_EQ(publisher(line("open p", topic)), "done");
+      EXPECT_EQ(publisher("publish p 0 10"), "done");
+      for (const char* name : {"first", "second"})
+        EXPECT_EQ(subscriber(line("receive", name, "0 10")), "done") << name << " " << topic;
+      EXPECT_EQ(publisher("close p"), "done");
+    }
+    for (const char* name : {"first", "second"}) EXPECT_EQ(subscriber(line("unsubscribe", name)), "done");
+  }
+}
+
 TEST_F(Subscriptions, EachHasItsOwnSelector) {
   const std::string identifier = "ID:6d61746368" + std::string(38, '0');  // "match"
   ASSERT_EQ(subscriber("subscribe red sport/tennis \"selector=colour = 'red'\""), "done");
@@ -118,6 +142,8 @@ TEST_F(Subscriptions, TheNamesThatTheSubscriberSetsAreNotTakenFromThePublisher) 
     EXPECT_EQ(subscriber("get with KXTopicString KXSubUserData"), "again sport/tennis mine");
     EXPECT_EQ(subscriber("get without KXTopicString KXSubUserData"), "again sport/tennis <2471>");
   }
+  ASSERT_EQ(publisher("put p again property=KXPubOptions value=old"), "done");
+  EXPECT_EQ(subscriber("get with KXPubOptions"), "again <2471>");
 }
 
 TEST_F(Subscriptions, AGetThatSaysNothingOfPropertiesFindsThemBeforeTheData) {
