@@ -58,6 +58,20 @@ TEST_F(BadSubscriptions, AnEleventhPortLeavesTheOthersAtWork) {
   EXPECT_EQ(subscriber("subscribe 10 sport/tennis"), "done");
 }
 
+TEST_F(BadSubscriptions, AGroupNeedsItsFamilyInTheIpVersion) {
+  define([](auto& definition) { definition.group = "ff15::1:2:3"; });
+  Application narrow(*this, 1);
+  EXPECT_EQ(narrow("subscribe s sport/tennis"), "2, 2102");
+  EXPECT_EQ(narrow("open p sport/tennis"), "2, 2102");
+
+  const Settings both{"IPVersion=BOTH"};
+  Application publisher(*this, 1, both), subscriber(*this, 2, both);
+  ASSERT_EQ(subscriber("subscribe s sport/tennis"), "done");
+  ASSERT_EQ(publisher("open p sport/tennis"), "done");
+  EXPECT_EQ(publisher("publish p 0 100"), "done");
+  EXPECT_EQ(subscriber("receive s 0 100"), "done");
+}
+
 class ForeignPublications : public Site {
  protected:
   using Property = harness::Property;

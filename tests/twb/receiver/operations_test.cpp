@@ -8,6 +8,7 @@
 #include "lib/twb/src/receiver/message_store.h"
 #include "lib/twb/src/receiver/port_entries.h"
 #include "lib/twb/src/receiver/topic_mapping.h"
+#include "tests/twb/harness/process.h"
 #include "tests/twb/receiver/receiving.h"
 
 namespace receiving {
@@ -143,6 +144,33 @@ TEST_F(Operations, JoinsAreCountedOnlyWhenThatIsAskedFor) {
     EXPECT_EQ(errorOf(vyrRxLeaveGroup, Group.address.c_str()), counted ? 0 : VYR_ERR_GROUP_NOT_JOINED);
     EXPECT_EQ(vyrRxStop(&instance, nullptr), 0);
   }
+}
+
+TEST_F(Operations, GroupIsJoinedAgainAlsoBesideAnInterfaceWithoutItsFamily) {
+  outputOf({"ip", "-batch", "-"},
+           "link add second index 900 type veth peer name unused index 901\n"
+           "link set second up\nlink set unused up\naddress add fd79::1/64 dev second nodad\n");
+  config.IPVersion = VYR_IPver_ANY;
+  kx::twb::copyText(config.MulticastInterface, "ALL");
+  start();
+  Inbox& inbox = subscribe("t");
+  ScriptedSender from = sender("t");
+  int error = -1;
+  EXPECT_EQ(vyrRxLeaveGroup(&instance, Group.address.c_str(), &error), 0) << error;
+  EXPECT_EQ(vyrRxJoinGroup(&instance, Group.address.c_str(), &error), 0) << error;
+  from.send(from.batch({"heard"}));
+  EXPECT_EQ(inbox.messages(1), Texts{"heard"});
+}
+
+TEST_F(Operations, GroupThatNoPortCanCarryIsNotJoined) {
+  start();
+  int error = 0;
+  for (int round = 0; round < 2; ++round) {
+    EXPECT_EQ(vyrRxJoinGroup(&instance, "ff15::1", &error), -1);
+    EXPECT_EQ(error, VYR_ERR_SOCKET);
+  }
+  EXPECT_EQ(vyrRxLeaveGroup(&instance, "ff15::1", &error), -1);
+  EXPECT_EQ(error, VYR_ERR_GROUP_NOT_JOINED);
 }
 
 // Topic mapping joins for one interface, the application for all.

@@ -25,6 +25,7 @@ struct VyrIfInfo {
   bool hasIpv6() const { return linkLocal || siteLocal || global; }
   // The global address, else the site-local one, else the link-local one.
   const VyrAddr& bestIpv6() const { return global ? global : siteLocal ? siteLocal : linkLocal; }
+  bool has(int wanted) const { return wanted == AF_INET6 ? hasIpv6() : static_cast<bool>(ipv4); }
   int family() const { return ipv4 ? AF_INET : AF_INET6; }
   // AF_UNSPEC when it has both.
   int onlyFamily() const { return ipv4 && hasIpv6() ? AF_UNSPEC : family(); }

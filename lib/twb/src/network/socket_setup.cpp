@@ -303,7 +303,7 @@ bool vyrJoinGroup(VyrSocket& socket, const VyrAddr& group, std::span<const VyrIf
   if (!is_multicast_addr(group)) return true;
   int lastError = 0;
   for (const VyrIfInfo& interface : interfaces) {
-    if (group.family() == AF_INET6 ? !interface.hasIpv6() : !interface.ipv4) continue;
+    if (!interface.has(group.family())) continue;
     if (const int code = changeMembership(socket, group, interface, Membership::join); code != 0)
       lastError = code;
   }
@@ -315,7 +315,8 @@ bool vyrLeaveGroup(VyrSocket& socket, const VyrAddr& group, std::span<const VyrI
   if (!is_multicast_addr(group)) return true;
   int lastResult = 0;
   for (const VyrIfInfo& interface : interfaces)
-    lastResult = changeMembership(socket, group, interface, Membership::leave);
+    if (interface.has(group.family()))
+      lastResult = changeMembership(socket, group, interface, Membership::leave);
   return lastResult == 0 || socketFailure(error, lastResult, "vyrLeaveGroup", "LeaveGroup failed with");
 }
 

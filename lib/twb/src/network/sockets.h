@@ -101,8 +101,8 @@ bool vyrCloseSocket(VyrSocket& socket, NetworkError& error);
 
 // ---- Groups ----
 
-// Both do nothing for an address that is no group. A join fails when it fails on any interface, a leave only
-// when it fails on the last.
+// Both do nothing for an address that is no group, and pass over interfaces without its family. A join fails
+// when it fails on any interface, a leave only when it fails on the last.
 bool vyrJoinGroup(VyrSocket& socket, const VyrAddr& group, std::span<const VyrIfInfo> interfaces,
                   NetworkError& error);
 bool vyrLeaveGroup(VyrSocket& socket, const VyrAddr& group, std::span<const VyrIfInfo> interfaces,

@@ -1,6 +1,7 @@
 #include "lib/twb/src/receiver/groups.h"
 
 #include <cerrno>
+#include <map>
 
 #include "lib/twb/src/receiver/messages.h"
 #include "lib/twb/src/receiver/streams.h"
@@ -20,28 +21,43 @@ bool isKeptByAnother(const VyrRxInstance& instance, const RxPort& port, const Jo
   });
 }
 
-bool changeOnPort(Logger logger, RxPort& port, const JoinedGroup& group, Membership change) {
+enum class PortOutcome {
+  notConcerned,  // the port carries no groups, or not this one
+  otherFamily,
+  changed,  // or was joined already
+  failed,
+};
+
+PortOutcome changeOnPort(Logger logger, RxPort& port, const JoinedGroup& group, Membership change) {
+  if (!carries(port, group)) return PortOutcome::notConcerned;
+  const std::vector<VyrIfInfo>& interfaces = port.interface->local;
+  const int family = group.address.family();
+  if (std::ranges::none_of(interfaces, [family](const VyrIfInfo& one) { return one.has(family); }))
+    return PortOutcome::otherFamily;
+
   const bool joins = change == Membership::join;
   NetworkError error;
-  if (!carries(port, group) ||
-      (joins ? vyrJoinGroup : vyrLeaveGroup)(port.socket, group.address, port.interface->local, error))
-    return true;
+  if ((joins ? vyrJoinGroup : vyrLeaveGroup)(port.socket, group.address, interfaces, error))
+    return PortOutcome::changed;
   const bool joinedAlready = joins && error.code == EADDRINUSE;
   vyr_log(logger,
           joinedAlready ? message::socketJoinedAlready
           : joins       ? message::socketJoinFailed
                         : message::socketLeaveFailed,
           vyr_ntop(group.address), error.text);
-  return joinedAlready;
+  return joinedAlready ? PortOutcome::changed : PortOutcome::failed;
 }
 
-// Every port is tried, whatever the others answer.
+// Every port is tried, whatever the others answer. A join that only meets ports of the other family fails,
+// too.
 bool ports_join_leave_group(const VyrRxInstance& instance, const JoinedGroup& group, Membership change) {
-  bool changed = true;
+  std::map<PortOutcome, int> ports;
   for (const PortRef& port : instance.ports)
     if (change == Membership::join || !isKeptByAnother(instance, *port, group))
-      changed &= changeOnPort(instance.logger, *port, group, change);
-  return changed;
+      ++ports[changeOnPort(instance.logger, *port, group, change)];
+  if (ports[PortOutcome::failed] > 0) return false;
+  return change == Membership::leave || ports[PortOutcome::changed] > 0 ||
+         ports[PortOutcome::otherFamily] == 0;
 }
 
 // A stream whose group is left drops its packets until it times out, or the group is joined again.
@@ -91,15 +107,13 @@ int leave(VyrRxInstance& instance, GroupPlace place, const char* text) {
     return VYR_SUCCESS;
   }
   const JoinedGroup group = *place;
-  if (!ports_join_leave_group(instance, group, Membership::leave)) {
-    vyr_log(instance.logger, message::leaveFailed, text);
-    return VYR_ERR_SOCKET;
-  }
+  const bool left = ports_join_leave_group(instance, group, Membership::leave);
+  // Whatever the sockets answered, so that the next join goes to them again.
   forget(instance, place);
   markStreams(instance, group, true);
-  vyr_log(instance.logger, message::groupLeft, text);
+  vyr_log(instance.logger, left ? message::groupLeft : message::leaveFailed, text);
   flush_rejected_streams(instance, "vyrRxLeaveGroup");
-  return VYR_SUCCESS;
+  return left ? VYR_SUCCESS : VYR_ERR_SOCKET;
 }
 
 }  // namespace
