@@ -490,6 +490,7 @@ TEST(ReceiverSettings, BasicOnesAreChecked) {
       {false, [](auto& c, vyrPort*) { c.SocketBufferSizeKBytes = 10; }},
       {false, [](auto& c, vyrPort*) { c.Nparams = 1; }},
       {false, [](auto& c, vyrPort*) { copyText(c.AdvanceConfigFile, " NONE"); }},
+      {false, [](auto& c, vyrPort*) { copyText(c.AdvanceConfigFile, "/"); }},
       {false, [](auto& c, vyrPort*) { c.UdpPorts = nullptr; }},
       {false, [](auto& c, vyrPort*) { c.UdpPortsLength = 101; }},
       {false, [](auto& c, vyrPort* p) { p[0].port_number = c.DataPort; }},

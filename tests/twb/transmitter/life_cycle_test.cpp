@@ -287,6 +287,7 @@ TEST(LifeCycle, FailedCreationLeavesNothing) {
       {VYR_ERR_CONFIG_ENTRY, [](vyrTConfig& c) { c.PacketSizeBytes = 299; }},
       {VYR_ERR_CONFIG_ENTRY, [](vyrTConfig& c) { c.MaxMemoryAllowedKBytes = 167999; }},
       {VYR_ERR_CONFIG_ENTRY, [](vyrTConfig& c) { copyText(c.AdvanceConfigFile, "NONE.cfg"); }},
+      {VYR_ERR_CONFIG_ENTRY, [](vyrTConfig& c) { copyText(c.AdvanceConfigFile, "/"); }},
       {VYR_ERR_LOCAL_INTERFACE, [](vyrTConfig& c) { copyText(c.MulticastInterface, "eth7"); }},
       {VYR_ERR_SOCKET, [](vyrTConfig& c) { c.Protocol = VYR_TCP; }, {"FIXEDREPAIRPORT=4000"}},
       {VYR_ERR_LIBRARY_LOAD, [](vyrTConfig&) {}, {"EXTERNALMONITORLIBRARY=no_such_monitor"}},

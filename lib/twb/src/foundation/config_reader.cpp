@@ -67,7 +67,7 @@ ConfigLine splitConfigLine(std::string_view line) {
           std::string(cfg_trim(line.substr(equals + 1)))};
 }
 
-void forEachConfigLine(std::FILE& file, const ConfigLineHandler& handle) {
+bool forEachConfigLine(std::FILE& file, const ConfigLineHandler& handle) {
   std::string line;
   for (int character; (character = getc_unlocked(&file)) != EOF;) {
     line += static_cast<char>(character);
@@ -76,7 +76,9 @@ void forEachConfigLine(std::FILE& file, const ConfigLineHandler& handle) {
     line.clear();
   }
   // A line that an error has cut could name another file.
-  if (!line.empty() && std::ferror(&file) == 0) handle(line);
+  const bool isWhole = std::ferror(&file) == 0;
+  if (!line.empty() && isWhole) handle(line);
+  return isWhole;
 }
 
 void forEachAncillaryParameter(const char* const* entries, std::int32_t count,

@@ -40,8 +40,9 @@ ConfigLine splitConfigLine(std::string_view line);
 
 using ConfigLineHandler = std::function<void(std::string_view line)>;
 
-// Hands over each line whole, with its line end, however long it is. A read error ends the file.
-void forEachConfigLine(std::FILE& file, const ConfigLineHandler& handle);
+// Hands over each line whole, with its line end, however long it is. False when a read error has ended the
+// file early, as with a folder.
+bool forEachConfigLine(std::FILE& file, const ConfigLineHandler& handle);
 // A null entry is an empty line; a null array has no entries.
 void forEachAncillaryParameter(const char* const* entries, std::int32_t count,
                                const ConfigLineHandler& handle);

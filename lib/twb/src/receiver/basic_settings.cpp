@@ -52,8 +52,10 @@ bool checkAncillaryParams(const vyrRConfig& basic, Logger logger) {
 
 bool checkAdvancedFile(const vyrRConfig& basic, Logger logger) {
   const std::string name(textOf(basic.AdvanceConfigFile));
+  if (name.empty() || cfg_to_upper(name) == "NONE") return true;
   int error = 0;
-  if (name.empty() || cfg_to_upper(name) == "NONE" || vyr_fopen_utf8(name.c_str(), "r", error)) return true;
+  const File file = vyr_fopen_utf8(name.c_str(), "r", error);
+  if (file && forEachConfigLine(*file, [](std::string_view) {})) return true;
   vyr_log(logger, message::fileNotReadable, "AdvanceConfigFile", name);
   return false;
 }

@@ -155,7 +155,8 @@ void checkAdvancedFile(ParameterCheck& check, const vyrTConfig& config) {
   check.print("AdvanceConfigFile={0}], ", name);
   if (name.empty() || name == "NONE") return;
   int error = 0;
-  check.require(vyr_fopen_utf8(name.c_str(), "r", error) != nullptr, says::fileNotReadable,
+  const File file = vyr_fopen_utf8(name.c_str(), "r", error);
+  check.require(file && forEachConfigLine(*file, [](std::string_view) {}), says::fileNotReadable,
                 "AdvanceConfigFile", cfg_to_upper(name));
 }
 
