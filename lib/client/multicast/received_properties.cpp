@@ -38,7 +38,7 @@ void takeOriginData(std::string_view text, KXMD* descriptor) {
 }
 
 // Whether the record was a field of the descriptor.
-bool cumSetPubOptions(const vyrMessageProperty& record, KXMD* descriptor) {
+bool takeDescriptorField(const vyrMessageProperty& record, KXMD* descriptor) {
   const CarriedField* field = std::ranges::find(carriedFields, record.id, &CarriedField::Identifier);
   if (field == std::end(carriedFields)) return false;
   char* place = reinterpret_cast<char*>(descriptor) + field->Offset;
@@ -151,7 +151,7 @@ int fetchRecords(const vyrMessage& message, KXMD* descriptor, std::vector<vyrMes
   if (vyrRxGetMessageProperties(&message, &carried, records->data(), carried, &error) != VYR_SUCCESS)
     return error;
   for (vyrMessageProperty& record : *records)
-    if (isPredefined(record.id) && cumSetPubOptions(record, descriptor)) record.type = noType;
+    if (isPredefined(record.id) && takeDescriptorField(record, descriptor)) record.type = noType;
   if (records->size() > fewProperties) joinRepeatedNames(records);
   return 0;
 } catch (const std::bad_alloc&) {

@@ -33,7 +33,8 @@ bool deliverTheRest(VyrRxInstance& instance, vyrRxStream& stream) {
   return true;
 }
 
-bool isFinished(VyrRxInstance& instance, vyrRxStream& stream) {
+// True once nothing is left to be delivered.
+bool finish(VyrRxInstance& instance, vyrRxStream& stream) {
   return isUnwanted(stream) || (hasTimedOut(instance, stream) && !deliverTheRest(instance, stream));
 }
 
@@ -45,8 +46,7 @@ enum class Removal { later, timedOut, unwanted };
 Removal takeFromTable(VyrRxInstance& instance, vyrRxStream& stream) {
   const RwHold table(instance.streams.lock, RwHold::exclusive);
   const StreamHold hold(stream.lock);
-  if (stream.removed || !isFinished(instance, stream) ||
-      !withdraw_stream_from_delivery_queue(instance, stream))
+  if (stream.removed || !finish(instance, stream) || !withdraw_stream_from_delivery_queue(instance, stream))
     return Removal::later;
   remove_stream_from_instance(instance, stream);
   if (!isUnwanted(stream)) return Removal::timedOut;
@@ -73,8 +73,7 @@ std::uint64_t check(VyrRxInstance& instance, vyrRxStream& stream, std::span<cons
     return soon;
   StreamHold hold(stream.lock);
   if (stream.removed || !stream.isAnnounced) return never;
-  if (!isFinished(instance, stream))
-    return hasTimedOut(instance, stream) ? soon : timeoutOf(instance, stream);
+  if (!finish(instance, stream)) return hasTimedOut(instance, stream) ? soon : timeoutOf(instance, stream);
   hold.unlock();
 
   const Removal removal = takeFromTable(instance, stream);

@@ -148,8 +148,8 @@ void serveArrival(VyrTxInstance& instance, const Arrival& arrival, RepairThread&
   DueEvents events;
   const SequenceNumber before = topic->acks.next;
   serveFeedback(*topic, feedback, arrival, events);
-  if (const SequenceNumber next = topic->acks.next; topic->partition != nullptr && next != before)
-    vyrLBProcessAck(*topic->partition, next - 1);
+  if (const SequenceNumber next = topic->acks.next; topic->balancedDestination != nullptr && next != before)
+    vyrLBProcessAck(*topic->balancedDestination, next - 1);
   raiseEvents(*topic, events);
 }
 

@@ -88,9 +88,9 @@ struct vyrTxTopic : std::enable_shared_from_this<vyrTxTopic> {
   bool failover = false;
   bool historyLimitsAreLowerBounds = false;
   bool createdWithHistoryTime = false;
-  std::shared_ptr<VyrLBTopic> balanced;         // the load balancer takes this topic's messages
-  std::shared_ptr<vyrTxTopic> parent;           // the load balancer made this topic for that one,
-  std::shared_ptr<VyrLBDestination> partition;  // and wants its acknowledgements
+  std::shared_ptr<VyrLBTopic> balanced;                   // the load balancer takes this topic's messages
+  std::shared_ptr<vyrTxTopic> parent;                     // the load balancer made this topic for that one,
+  std::shared_ptr<VyrLBDestination> balancedDestination;  // and wants its acknowledgements
   std::shared_ptr<twbCMTopicMap> map;
   bool destinationComesLater = false;  // so a packet is addressed only when it is sent
 

@@ -91,7 +91,8 @@ void remove_closed_topics(VyrTxInstance& instance, std::uint64_t now) {
   forEachTopic(instance, [now](vyrTxTopic& topic) {
     const std::uint64_t deadline = topic.closeDeadline;
     if (deadline > now) return;
-    if (!topic.closed && topic.partition != nullptr) vyrLBOnDestinationClosed(*topic.partition);
+    if (!topic.closed && topic.balancedDestination != nullptr)
+      vyrLBOnDestinationClosed(*topic.balancedDestination);
     markClosed(topic);
     if (hasPassed(deadline, closedTopicKeepsSlot, now)) tryToRemove(topic);
   });

@@ -219,7 +219,7 @@ int create_topic_T(Creation& creation) {
   topic.sourcePort = creation.sourcePort;
   if (const BalancerLink* link = creation.link) {
     topic.parent = link->parent;
-    topic.partition = link->destination;
+    topic.balancedDestination = link->destination;
   }
   topic.map = creation.map;
   copyTopicParameters(creation.parameters, topic.parameters);
