@@ -341,8 +341,11 @@ class FewBuffers : public Steps {
 TEST_F(FewBuffers, ASubmitterWaitsForOneToComeBack) {
   Balanced topic(transmitter, {.history = 512});
   Destination& only = joinActive(topic, 0);
+  const auto withoutWaiting = [&] {
+    return topic.trySubmit([](vyrTxMessage& message) { message.non_blocking = 1; });
+  };
   submitUpTo(topic, 4);
-  EXPECT_EQ(topic.trySubmit([](vyrTxMessage& message) { message.non_blocking = 1; }), VYR_ERR_WOULD_BLOCK);
+  EXPECT_EQ(withoutWaiting(), VYR_ERR_WOULD_BLOCK);
   auto blocked = std::async(std::launch::async, [&] {
     EXPECT_EQ(topic.trySubmit(), 0);
     return topic.trySubmit();
@@ -354,6 +357,8 @@ TEST_F(FewBuffers, ASubmitterWaitsForOneToComeBack) {
     const std::lock_guard hold(topic.record.balancer.pool->lock);
     return topic.record.balancer.pool->waiters > 0;
   }));
+  EXPECT_TRUE(topic.stream->pending.submitterWaits);  // so the next one gives up at once
+  EXPECT_EQ(withoutWaiting(), VYR_ERR_WOULD_BLOCK);
   topic.close();
   EXPECT_EQ(blocked.get(), VYR_ERR_MEMORY);
 }

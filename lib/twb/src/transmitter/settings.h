@@ -23,6 +23,8 @@ inline constexpr std::int32_t adaptToReceivers = -1;
 // Any of them may be changed while the threads run.
 using Setting = std::atomic<std::int32_t>;
 
+// Reported, and read by nothing: IbRecv- and IbSendSocketBufferSizeKbyte, StreamsPerFireout, MinTrimSize,
+// PacketsPerRoundWhenCleaning, MaintenanceLoop, InterHeartbeatMaxMilli and batchMode.
 struct AdvancedSettings {
   Setting UdpRecvSocketBufferSizeKbyte{1000};
   Setting IbRecvSocketBufferSizeKbyte{1000};

@@ -26,8 +26,12 @@ void* takeBuffer(VyrLBTopic& topic, bool mayWait) {
   VyrBufferPool& pool = *topic.balancer.pool;
   void* buffer = takeCached(topic);
   if (buffer == nullptr) buffer = bpool_get(pool);
-  while (buffer == nullptr && mayWait && !topic.releasesSubmitter.exchange(false) && !isEnding(topic))
+  if (buffer != nullptr || !mayWait) return buffer;
+
+  topic.stream.pending.submitterWaits = true;  // so that those who may not wait do not queue up behind it
+  while (buffer == nullptr && !topic.releasesSubmitter.exchange(false) && !isEnding(topic))
     buffer = bpool_get(pool, triesWithAWait);
+  topic.stream.pending.submitterWaits = false;
   return buffer;
 }
 
