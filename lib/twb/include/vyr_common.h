@@ -235,7 +235,8 @@ typedef void (*vyrLogHandler)(const vyrLogEvent* event, void* user);
 
 /* ---- Latency monitoring ---- */
 
-/* Seconds since 1970. */
+/* Seconds since 1970. The first one that an instance is given serves all its topics until it has stopped, and
+ * later ones are passed over. So function and argument must live as long. */
 typedef double (*vyrGetTime)(void* user);
 
 typedef struct vyrLatencyMonParams {

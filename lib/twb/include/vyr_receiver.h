@@ -86,7 +86,7 @@ typedef struct vyrRConfig {
   const void* p2pId;
   int32_t ackFeedback;
   int32_t nackFeedback;
-  const char* instanceName;
+  const char* instanceName; /* a second receiver of the same name fails with 201 */
   struct twbCMParameters* twbcm_params;
   vyrNetworkIf* networkInterfaces;
   int32_t networkInterfacesLength;
@@ -503,8 +503,9 @@ int vyrRxLeaveGroup(const int32_t* instance, const char* group, int* error);
 int vyrRxCreateTopic(const int32_t* instance, const vyrRxTopicParameters* topic_params,
                      vyrRxTopicHandle* topic_r, int* error);
 
-/* No callback of the topic runs after this has returned 0. VYR_BUSY while one is still at work, and inside
- * one: the topic then delivers no more, and the call is to be repeated. */
+/* No callback of the topic runs after this has returned 0, but for a get_time that serves the instance.
+ * VYR_BUSY while one is still at work, and inside one: the topic then delivers no more, and the call is to be
+ * repeated. */
 int vyrRxCloseTopic(vyrRxTopicHandle* topic, int* error);
 
 /* Takes the next packet of an on_data topic, waiting for at most wait_milli. With none, *packet is null and

@@ -1,4 +1,6 @@
 // Log configurations, kept in a set for each instance name, and the components that are bound to them.
+// vyr_log writes every line while the trace is on: levels and filters decide only over records of several
+// lines and dumps.
 #pragma once
 
 #include <cstdint>

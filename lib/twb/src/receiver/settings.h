@@ -86,7 +86,8 @@ struct TierSettings {
   std::int32_t SnapshotCycleMilli = 0;
 };
 
-// Times are milliseconds unless their name says otherwise.
+// Times are milliseconds unless their name says otherwise. Reported, and read by nothing: fragQsize,
+// packQsize, IbRecv- and IbSendSocketBufferSizeKbyte, LongWaitMili, LongWaitNano and TcpReuseAddress.
 struct RxAdvanced {
   Setting NumExthreads = 0;
   Setting NumMAthreads = 1;
