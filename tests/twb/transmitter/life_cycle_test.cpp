@@ -4,6 +4,7 @@
 #include <cstring>
 #include <future>
 #include <list>
+#include <set>
 #include <thread>
 
 #include "lib/twb/src/transmitter/statistics.h"
@@ -263,6 +264,29 @@ TEST(LifeCycle, EverythingMayHappenWhileOthersSubmit) {
     EXPECT_EQ(transmitter.stop(), 0);
   }
   EXPECT_TRUE(leftovers.none());
+}
+
+// A receiver remembers a closed stream for a while, and takes the beginning of one with its number for old.
+TEST(LifeCycle, TopicsThatFollowEachOtherHaveStreamNumbersOfTheirOwn) {
+  constexpr std::size_t Count = 1000;
+  const BridgedNetwork network(2);
+  Transmitter transmitter(network[0], smallConfig(), {SmallPendingQueue});
+  tx::TopicTable& table = transmitter.inside().topics;
+  const auto allHaveGone = [&] {
+    const std::lock_guard hold(table.lock);
+    return table.slotOfPort.empty();
+  };
+  std::set<std::string> streams;
+  for (std::size_t i = 1; i <= Count; ++i) {
+    const Topic topic = transmitter.topic(topicTo({Group, 5000}));
+    streams.insert(topic.statistics().stream_id_str);
+    ASSERT_EQ(topic.close(), 0);
+    // Until then their numbers are taken.
+    if (i % (Count / 4) == 0) {
+      ASSERT_TRUE(eventually(allHaveGone));
+    }
+  }
+  EXPECT_EQ(streams.size(), Count);
 }
 
 TEST(LifeCycle, FailedCreationLeavesNothing) {

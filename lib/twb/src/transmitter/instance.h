@@ -6,6 +6,7 @@
 #include <deque>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -121,7 +122,7 @@ struct TopicTable {
 
   // Under the transmitter API mutex.
   std::int32_t nextSlot = 0;
-  double portGenerator = 0;
+  std::optional<std::uint16_t> lastSourcePort;
   SequenceNumber firstSequence{1};  // of new topics
   std::unique_ptr<VyrUidTable> streamIds;
 };

@@ -188,9 +188,12 @@ int checkParameters(Creation& creation) {
              : creation.refuse(VYR_ERR_BAD_PARAMETER, says::topicNotValid);
 }
 
+// Receivers remember a closed stream for a while, so a number comes again only after all the others.
 int tx_alloc_source_port(Creation& creation) {
   TopicTable& table = creation.instance.topics;
-  const auto start = static_cast<std::uint32_t>(vyr_random(table.portGenerator) * sourcePorts);
+  if (double random = 0; !table.lastSourcePort)
+    table.lastSourcePort = static_cast<std::uint16_t>(vyr_random(random) * sourcePorts);
+  const std::uint32_t start = *table.lastSourcePort + 1u;
   for (std::uint32_t i = 0; i < sourcePorts; ++i) {
     const auto port = static_cast<std::uint16_t>(start + i);
     if (port == 0 || findTopicByPort(creation.instance, port) != nullptr) continue;
@@ -201,7 +204,7 @@ int tx_alloc_source_port(Creation& creation) {
                           vyr_wallclock());
     if (result == UidResult::failed) break;
     if (result == UidResult::refused) continue;
-    creation.sourcePort = port;
+    table.lastSourcePort = creation.sourcePort = port;
     return 0;
   }
   return creation.refuse(VYR_ERR_TOO_MANY_STREAMS, says::tooManyTopics,
