@@ -1,37 +1,10 @@
 // A transmitter and a receiver that know only a topic's name and where the manager is.
 #include "tests/twb/coordination/joint/managed_ends.h"
-#include "tests/twb/harness/process.h"
 
 namespace coordinated {
 namespace {
 
 using std::to_string;
-
-// Its arguments: its own address, the manager's, the topic. To a count it answers whether it got that series.
-const Role subscriberRole("subscriber", [](const Arguments& arguments) {
-  ManagedReceiver receiver(nullptr, arguments.at(0), {{{arguments.at(1), Settings().port}}});
-  const Inbox inbox(receiver, mappedInbox(arguments.at(2)));
-  say("ready");
-  while (const std::optional<std::string> count = hear()) {
-    const testing::AssertionResult result = gets(inbox, mixed(std::stoi(*count)));
-    say(result ? "all" : result.message());
-  }
-  return 0;
-});
-
-class Subscriber : public Process {
- public:
-  Subscriber(const Host& host, const Manager& manager, const std::string& topic)
-      : Process(host, subscriberRole(
-                          {host.address(manager.endpoint().isIpv6()), manager.endpoint().address, topic})) {
-    if (readLine() != "ready") throw std::runtime_error("the subscriber did not start");
-  }
-
-  std::string verdict(int messages) {
-    writeLine(to_string(messages));
-    return readLine(2 * Patience).value_or("no answer");
-  }
-};
 
 struct Meeting {
   const char* name;

@@ -25,6 +25,18 @@ Settings withPrices(Settings settings) {
   return settings;
 }
 
+// Its arguments: its own address, the manager's, the topic. To a count it answers whether it got that series.
+const Role subscriberRole("subscriber", [](const Arguments& arguments) {
+  ManagedReceiver receiver(nullptr, arguments.at(0), {{{arguments.at(1), Settings().port}}});
+  const Inbox inbox(receiver, mappedInbox(arguments.at(2)));
+  say("ready");
+  while (const std::optional<std::string> count = hear()) {
+    const testing::AssertionResult result = gets(inbox, mixed(std::stoi(*count)));
+    say(result ? "all" : result.message());
+  }
+  return 0;
+});
+
 Link towards(const Manager& manager, Link link) {
   link.managers = {manager.endpoint()};
   return link;
@@ -105,6 +117,18 @@ Change<vyrRxTopicParameters> durableInbox(const std::string& name, const char* o
     topic.durable = VYR_DURABLE | VYR_DURABLE_MAY_START_ANEW;
     topic.msg_sqn_policy = VYR_MSG_SQN_BY_STREAM;
   };
+}
+
+Subscriber::Subscriber(const Host& host, const Manager& manager, const std::string& topic,
+                       const std::string& announced)
+    : Process(host, subscriberRole({announced.empty() ? host.address(manager.endpoint().isIpv6()) : announced,
+                                    manager.endpoint().address, topic})) {
+  if (readLine() != "ready") throw std::runtime_error("the subscriber did not start");
+}
+
+std::string Subscriber::verdict(int messages) {
+  writeLine(std::to_string(messages));
+  return readLine(2 * Patience).value_or("no answer");
 }
 
 int errorOfOutlet(Transmitter& transmitter, const Change<vyrTxTopicParameters>& change) {

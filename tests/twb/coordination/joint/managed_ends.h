@@ -2,6 +2,7 @@
 #pragma once
 
 #include "tests/temporary_directory.h"
+#include "tests/twb/harness/process.h"
 #include "tests/twb/joint/series.h"
 #include "tests/twb/manager/manager.h"
 
@@ -54,6 +55,17 @@ Change<vyrTxTopicParameters> mappedOutlet(const std::string& name, int transport
 Change<vyrRxTopicParameters> mappedInbox(const std::string& name, int level = TWBCM_TMAP_BASIC);
 // The object name must outlive the creation.
 Change<vyrRxTopicParameters> durableInbox(const std::string& name, const char* object);
+
+// A process with a managed receiver and one mapped inbox.
+class Subscriber : public Process {
+ public:
+  // The manager is told this address, else the host's own.
+  Subscriber(const Host& host, const Manager& manager, const std::string& topic,
+             const std::string& announced = "");
+
+  // "all" when it got the series `mixed` of that length.
+  std::string verdict(int messages);
+};
 
 // The error code with which a topic's creation fails; 0 when it does not.
 int errorOfOutlet(Transmitter& transmitter, const Change<vyrTxTopicParameters>& change);
