@@ -9,6 +9,9 @@
 
 #include "lib/twb/src/foundation/operation.h"
 
+namespace kx::twb {
+struct ResolvedHost;
+}
 struct twbCMParameters;
 struct vyrRxTopicParameters;
 struct vyrStorePosition;
@@ -112,6 +115,9 @@ std::size_t twbcm_map_destination_count(const twbCMTopicMap& map);
 // The destination points into the map and the topic.
 bool twbcm_init_tx_destination(twbCMTopicMap& map, std::size_t index, const vyrTxTopic& topic,
                                vyrTxDestination& destination, const VyrLogRecord& record);
+
+// What the look-up of a mapped destination's name has found. Null for a text that is no such name.
+const ResolvedHost* twbcm_resolved_host(const twbCMTopicMap& map, std::string_view name);
 
 int twbCMNotifyVyrTxInstanceCreated(twbCMClient& client);
 int twbCMNotifyCreateVyrTxTopic(twbCMClient& client, const vyrTxTopic& topic);

@@ -15,6 +15,12 @@ twbCMNode* targetOf(twbCMClientInstance& client, const DeferredCall& call) {
   return inUse && map.generation == call.map_generation ? node : nullptr;
 }
 
+DeferredCall callFor(const twbCMNode& node, DeferredWork work, std::int32_t mapSlot) {
+  const std::uint32_t mapGeneration =
+      mapSlot >= 0 ? node.maps[static_cast<std::size_t>(mapSlot)].generation : 0;
+  return {node.index, node.generation, mapSlot, mapGeneration, std::move(work)};
+}
+
 // False when the call must be made again.
 bool tryDeferredCall(twbCMClientInstance& client, const DeferredCall& call) {
   twbCMNode* node = targetOf(client, call);
@@ -49,9 +55,20 @@ void tellLeadership(twbCMNode& node, std::int32_t status) {
 // ---- The deferred list ----
 
 void defer(twbCMNode& node, DeferredWork work, std::int32_t mapSlot) {
-  const std::uint32_t mapGeneration =
-      mapSlot >= 0 ? node.maps[static_cast<std::size_t>(mapSlot)].generation : 0;
-  node.client.deferred.push_back({node.index, node.generation, mapSlot, mapGeneration, std::move(work)});
+  node.client.deferred.push_back(callFor(node, std::move(work), mapSlot));
+}
+
+void tellDestinationAdded(twbCMNode& node, std::int32_t mapSlot, const twbCMTmapDest& dest) {
+  if (node.listener.on_dest_added == nullptr) return;
+  const AwaitedName name = dest.hasName() ? lookUpName(node.client.names, dest.dest_address) : nullptr;
+  const std::int32_t userValue = node.maps[static_cast<std::size_t>(mapSlot)].user_value;
+  const auto work = [name, added = dest, userValue](twbCMNode& told) mutable {
+    const Unlocked unlocked(told);
+    if (name != nullptr) added.resolved = name->found;
+    return told.listener.on_dest_added(&added, 1, userValue);
+  };
+  if (name == nullptr) return defer(node, work, mapSlot);
+  node.client.awaiting_names.push_back({name, callFor(node, work, mapSlot)});
 }
 
 void tellConnected(twbCMNode& node) {
@@ -73,6 +90,17 @@ void tellDisconnected(twbCMNode& node) {
   defer(node, [](twbCMNode& told) {
     const Unlocked unlocked(told);
     return told.listener.on_disconnected(told.listener.user);
+  });
+}
+
+void deferCallsWithFoundNames(twbCMClientInstance& client) {
+  if (client.awaiting_names.empty()) return;
+  startDueLookups(client.names);
+  std::erase_if(client.awaiting_names, [&](CallWithName& waiting) {
+    if (targetOf(client, waiting.call) == nullptr) return true;
+    if (!hasEnded(*client.names, *waiting.name)) return false;
+    client.deferred.push_back(std::move(waiting.call));
+    return true;
   });
 }
 

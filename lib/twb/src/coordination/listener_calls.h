@@ -23,12 +23,16 @@ inline constexpr std::size_t mostDeferredCalls = 1024;
 // The work owns copies of its data. It is dropped when the node, or the map in that slot, has gone.
 void defer(twbCMNode& node, DeferredWork work, std::int32_t mapSlot = -1);
 
+// Defers on_dest_added. For a destination with a name that waits until this has been looked up.
+void tellDestinationAdded(twbCMNode& node, std::int32_t mapSlot, const twbCMTmapDest& dest);
+
 // Each defers its callback.
 void tellConnected(twbCMNode& node);
 void tellReconnected(twbCMNode& node);
 void tellDisconnected(twbCMNode& node);
 
-// The TaskTimer's part. It ends at a call that is busy.
+// The TaskTimer's part. The second ends at a call that is busy.
+void deferCallsWithFoundNames(twbCMClientInstance& client);
 void runDeferredCalls(twbCMClientInstance& client);
 
 }  // namespace kx::twb::cm

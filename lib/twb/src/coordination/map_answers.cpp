@@ -270,13 +270,8 @@ void accept(const MapMessage& message) {
 }
 
 void tellDestinationsAdded(const MapMessage& message) {
-  if (message.node.listener.on_dest_added == nullptr) return;
-  const auto work = [dests = message.body.entry.params.dests,
-                     userValue = message.map.user_value](twbCMNode& node) {
-    const Unlocked unlocked(node);
-    return node.listener.on_dest_added(dests.data(), static_cast<std::int32_t>(dests.size()), userValue);
-  };
-  defer(message.node, work, static_cast<std::int32_t>(message.body.slot));
+  for (const twbCMTmapDest& dest : message.body.entry.params.dests)
+    tellDestinationAdded(message.node, static_cast<std::int32_t>(message.body.slot), dest);
 }
 
 bool takeResolveAnswer(twbCMNode& node, ReceivedMessage& received, MapBody& body) {

@@ -19,6 +19,7 @@
 #include <vector>
 
 #include "lib/twb/src/coordination/client_operations.h"
+#include "lib/twb/src/coordination/name_lookup.h"
 #include "lib/twb/src/coordination/protocol.h"
 #include "lib/twb/src/coordination/topic_records.h"
 #include "lib/twb/src/foundation/buffer_pool.h"
@@ -42,6 +43,7 @@ struct Periods {
   std::atomic<std::int32_t> connectTimeoutMilli{5000};  // also of a map's removal and of a map update
   std::atomic<std::int32_t> idleMonitoringMilli{6000};  // before the first run, and while there is no work
   std::atomic<std::int32_t> lastRemovalsMilli{1000};    // for which a stop waits until they are answered
+  std::atomic<std::int32_t> nameRepetitionMilli{5000};  // after a look-up that has failed for the moment
 };
 inline constinit Periods periods;
 
@@ -160,6 +162,12 @@ struct DeferredCall {
   DeferredWork work;
 };
 
+// It joins the deferred list when the look-up has ended.
+struct CallWithName {
+  AwaitedName name;
+  DeferredCall call;
+};
+
 struct Server {
   twbCMServerAddress configured;
   SocketAddress address = {};
@@ -219,6 +227,8 @@ struct twbCMClientInstance {
   bool positions_wanted = false;                          // the MessageTransmitter is to look at them
 
   std::deque<DeferredCall> deferred;
+  std::vector<CallWithName> awaiting_names;
+  SharedNameLookups names = std::make_shared<NameLookups>();
   TrafficCounts counts;
 
   VyrTaskTimer timer;

@@ -53,6 +53,7 @@ std::int32_t twbcm_cli_check_timeouts(twbCMClientInstance& client) {
   timeOutOverdueRequests(client);
   connectWhatIsDisconnected(client);
   resendDueRequests(client);
+  deferCallsWithFoundNames(client);
   return client.check_period_milli;
 }
 

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "lib/twb/include/vyr_receiver.h"
+#include "lib/twb/src/network/addresses.h"
 
 namespace kx::twb::cm {
 
@@ -42,6 +43,11 @@ struct twbCMTmapDest {
   std::int32_t poll_micro = 0;
   std::int32_t poll_policy = 0;
   std::int32_t thread_policy = 0;
+
+  // What the look-up of its name has found. It does not travel.
+  ResolvedHost resolved = {};
+
+  bool hasName() const { return !shm_info && vyr_addr_family(dest_address) == AF_UNSPEC; }
 };
 
 // What travels of a vyrLBPartition.

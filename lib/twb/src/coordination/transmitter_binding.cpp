@@ -1,5 +1,6 @@
 // A transmitter as a node of the client: its topics' maps and destinations, and its notifications.
 #include "lib/twb/src/coordination/binding.h"
+#include "lib/twb/src/coordination/listener_calls.h"
 #include "lib/twb/src/transmitter/messages.h"
 #include "lib/twb/src/transmitter/statistics.h"
 #include "lib/twb/src/transmitter/topic_check.h"
@@ -137,6 +138,47 @@ void takeParameters(twbCMTopicMap& map, Topic& parameters) {
   if (answer.received.of2500) parameters.lb_params = keepBalancing(map);
 }
 
+// ---- The names of its destinations ----
+
+struct LookupsOfNode {
+  cm::SharedNameLookups lookups;
+  std::int32_t patienceMilli = 0;
+};
+
+LookupsOfNode lookupsOf(const cm::twbCMClientHandle& handle) {
+  constexpr std::int32_t usualPatienceMilli = 2000;
+  const cm::NodeAccess node(handle);
+  if (!node) return {std::make_shared<cm::NameLookups>(), 0};
+  const std::int32_t limit = node->request_timeout_milli;
+  return {node->client.names, limit != cm::withoutTimeLimit ? limit : usualPatienceMilli};
+}
+
+void tellLater(const cm::twbCMMapHandle& handle, const std::vector<cm::twbCMTmapDest>& dests) {
+  const cm::NodeAccess node(handle.node);
+  if (!node || node->maps[static_cast<std::size_t>(handle.slot)].generation != handle.generation) return;
+  for (const cm::twbCMTmapDest& dest : dests) cm::tellDestinationAdded(*node, handle.slot, dest);
+}
+
+// The caller holds the API mutex, so it waits no longer than for the map. What is missing then comes later,
+// if the topic can take it.
+void awaitNames(twbCMTopicMap& map, bool takesLater) {
+  std::vector<cm::twbCMTmapDest>& dests = map.answer.params.dests;
+  if (std::ranges::none_of(dests, &cm::twbCMTmapDest::hasName)) return;
+  const auto [lookups, patienceMilli] = lookupsOf(map.handle.node);
+  const Deadline deadline = deadlineIn(patienceMilli);
+  std::vector<cm::AwaitedName> names;  // all are looked up while the first is awaited
+  for (const cm::twbCMTmapDest& dest : dests)
+    names.push_back(dest.hasName() ? cm::lookUpName(lookups, dest.dest_address) : nullptr);
+
+  std::vector<cm::twbCMTmapDest> present, missing;
+  for (std::size_t i = 0; i < dests.size(); ++i) {
+    const bool known = names[i] == nullptr || cm::awaitName(lookups, *names[i], deadline, dests[i].resolved);
+    (known || !takesLater ? present : missing).push_back(std::move(dests[i]));
+  }
+  dests = std::move(present);
+  if (!missing.empty()) tellLater(map.handle, missing);
+}
+
 // ---- Destinations that come later ----
 
 std::int32_t userValueOf(vyrTxTopicHandle topic) {
@@ -251,6 +293,7 @@ std::shared_ptr<twbCMTopicMap> resolve_tx_topic_map(twbCMClient& client, std::in
     return nullptr;
   }
   if (parameters.tmap_level == TWBCM_TMAP_FULL) takeParameters(*map, parameters);
+  awaitNames(*map, parameters.transport == VYR_TRANSPORT_MBU || parameters.transport == VYR_TRANSPORT_MBU_LB);
   if (map->status == MapRequestStatus::withDestinations) return map.release();
   vyr_log(map->logger, mappedToNothing, textOf(parameters.topic_name));
   if (parameters.transport != VYR_TRANSPORT_MULTICAST) return map.release();
@@ -314,6 +357,13 @@ bool describeMappedTopic(std::int32_t userValue, cm::twbCMTmapEntry& entry) {
     dest.repair_port = destination.repairPort;
   }
   return true;
+}
+
+const ResolvedHost* twbcm_resolved_host(const twbCMTopicMap& map, std::string_view name) {
+  const auto& dests = map.answer.params.dests;
+  const auto found = std::ranges::find_if(
+      dests, [name](const cm::twbCMTmapDest& dest) { return dest.hasName() && dest.dest_address == name; });
+  return found != dests.end() ? &found->resolved : nullptr;
 }
 
 int twbCMNotifyVyrTxInstanceCreated(twbCMClient& client) {

@@ -154,11 +154,18 @@ AddressText vyrInetNtop(const SocketAddress& address, NetworkError* error) {
   return {};
 }
 
-std::optional<SocketAddress> vyrGetAddrInfo(std::string_view host, std::string_view service,
-                                            const AddressHints& hints, NetworkError& error) {
+std::optional<SocketAddress> ResolvedHost::first(int family) const {
+  const auto found = std::ranges::find_if(addresses, [family](const SocketAddress& address) {
+    return family == AF_UNSPEC || address.family() == family;
+  });
+  return found != addresses.end() ? std::optional(*found) : std::nullopt;
+}
+
+ResolvedHost resolveHost(std::string_view host, std::string_view service, const AddressHints& hints) {
   const auto failure = [&](int code, std::string text) {
-    error.set(code, std::move(text));
-    return std::nullopt;
+    ResolvedHost none;
+    none.error.set(code, std::move(text));
+    return none;
   };
   const std::string hostText(host), serviceText(service.substr(0, longestService));
   const char* const node = meansAnyHost(host) ? nullptr : hostText.c_str();
@@ -181,16 +188,23 @@ std::optional<SocketAddress> vyrGetAddrInfo(std::string_view host, std::string_v
                                    gai_strerror(code)));
   const std::unique_ptr<addrinfo, void (*)(addrinfo*)> owned(results, freeaddrinfo);
 
+  ResolvedHost resolved;
   for (const addrinfo* result = results; result != nullptr; result = result->ai_next) {
     if (result->ai_family != AF_INET && result->ai_family != AF_INET6) continue;
     if (hints.family != AF_UNSPEC && result->ai_family != hints.family) continue;
-    SocketAddress address;
-    std::memcpy(&address.ipv6, result->ai_addr,
-                std::min<std::size_t>(result->ai_addrlen, sizeof address.ipv6));
-    return address;
+    std::memcpy(&resolved.addresses.emplace_back().ipv6, result->ai_addr,
+                std::min<std::size_t>(result->ai_addrlen, sizeof(sockaddr_in6)));
   }
+  if (!resolved.addresses.empty()) return resolved;
   return failure(0, formatted(" getaddrinfo failed? for _%s_%s_ (error=%s)\n", shown(node), shown(port),
                               gai_strerror(0)));
+}
+
+std::optional<SocketAddress> vyrGetAddrInfo(std::string_view host, std::string_view service,
+                                            const AddressHints& hints, NetworkError& error) {
+  ResolvedHost resolved = resolveHost(host, service, hints);
+  if (resolved.addresses.empty()) error = std::move(resolved.error);
+  return resolved.first(AF_UNSPEC);
 }
 
 }  // namespace kx::twb

@@ -9,6 +9,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace kx::twb {
 
@@ -102,7 +103,18 @@ struct AddressHints {
   int flags = 0;  // with AI_PASSIVE an empty host, "NONE", "ANY" and "ALL" mean any address
 };
 
+// The addresses in the resolver's order, or the reason why there are none.
+struct ResolvedHost {
+  std::vector<SocketAddress> addresses;
+  NetworkError error;
+
+  // The first of that family, or of any with AF_UNSPEC.
+  std::optional<SocketAddress> first(int family) const;
+};
+
 // Resolves a host and a service. May wait for a name server.
+ResolvedHost resolveHost(std::string_view host, std::string_view service, const AddressHints& hints);
+// The same, for one address.
 std::optional<SocketAddress> vyrGetAddrInfo(std::string_view host, std::string_view service,
                                             const AddressHints& hints, NetworkError& error);
 

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "lib/twb/src/coordination/coordination_client.h"
 #include "lib/twb/src/foundation/operation.h"
 #include "lib/twb/src/transmitter/local_interfaces.h"
 #include "lib/twb/src/transmitter/messages.h"
@@ -68,6 +69,16 @@ int attachSharedMemory(vyrTxTopic& topic, Destination& destination, int family) 
   return 0;
 }
 
+// The names of mapped destinations have been looked up already.
+std::optional<SocketAddress> addressOf(const vyrTxTopic& topic, const char* text, int family,
+                                       NetworkError& error) {
+  const auto& map = topic.parent != nullptr ? topic.parent->map : topic.map;
+  const ResolvedHost* known = map != nullptr ? twbcm_resolved_host(*map, text) : nullptr;
+  if (known == nullptr) return vyrGetAddrInfo(text, "", {.family = family, .type = SOCK_DGRAM}, error);
+  error = known->error;
+  return known->first(family);
+}
+
 int resolveGroup(const vyrTxTopic& topic, Destination& destination, int family, bool interfaceNamed) {
   const char* text = destination.given.value.dest_address;
   const int numericFamily = vyr_addr_family(text);
@@ -75,8 +86,7 @@ int resolveGroup(const vyrTxTopic& topic, Destination& destination, int family, 
   if (family == AF_UNSPEC) family = topic.instance.interfaces[destination.interface].info.onlyFamily();
 
   NetworkError error;
-  const std::optional<SocketAddress> resolved =
-      vyrGetAddrInfo(text, "", {.family = family, .type = SOCK_DGRAM}, error);
+  const std::optional<SocketAddress> resolved = addressOf(topic, text, family, error);
   const bool isName = numericFamily == AF_UNSPEC;
   if (!resolved)
     return refuse(topic, isName && interfaceNamed ? says::nameNotResolved : says::addressNotResolved, text,
