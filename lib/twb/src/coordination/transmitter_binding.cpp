@@ -140,6 +140,7 @@ void takeParameters(twbCMTopicMap& map, Topic& parameters) {
 
 // ---- The names of its destinations ----
 
+// Null when the node is stopping.
 struct LookupsOfNode {
   cm::SharedNameLookups lookups;
   std::int32_t patienceMilli = 0;
@@ -148,7 +149,7 @@ struct LookupsOfNode {
 LookupsOfNode lookupsOf(const cm::twbCMClientHandle& handle) {
   constexpr std::int32_t usualPatienceMilli = 2000;
   const cm::NodeAccess node(handle);
-  if (!node) return {std::make_shared<cm::NameLookups>(), 0};
+  if (!node) return {};
   const std::int32_t limit = node->request_timeout_milli;
   return {node->client.names, limit != cm::withoutTimeLimit ? limit : usualPatienceMilli};
 }
@@ -165,6 +166,7 @@ void awaitNames(twbCMTopicMap& map, bool takesLater) {
   std::vector<cm::twbCMTmapDest>& dests = map.answer.params.dests;
   if (std::ranges::none_of(dests, &cm::twbCMTmapDest::hasName)) return;
   const auto [lookups, patienceMilli] = lookupsOf(map.handle.node);
+  if (lookups == nullptr) return;
   const Deadline deadline = deadlineIn(patienceMilli);
   std::vector<cm::AwaitedName> names;  // all are looked up while the first is awaited
   for (const cm::twbCMTmapDest& dest : dests)

@@ -136,6 +136,12 @@ TEST_F(SilentNameServer, FailsTheCreationOfATopicThatNeedsTheNameAtOnce) {
   Outlet outlet(transmitter, change);
   outlet.submit(mixed(Count));
   EXPECT_EQ(subscriber.verdict(Count), "all");
+
+  int active = 0;
+  for (const int transport : {VYR_TRANSPORT_MBU, VYR_TRANSPORT_MBU_LB}) {
+    const Outlet other(transmitter, mappedOutlet("fills", transport));
+    EXPECT_TRUE(transmitter.events.waitFor(VYR_MBU_DEST_ACTIVE, ++active)) << transport;
+  }
 }
 
 }  // namespace
