@@ -1,13 +1,17 @@
 /* Prints the messages of a topic, of which it knows only the name. Started again, also after a crash, it goes
  * on where it stopped: the coordination manager keeps its position, and a message store has what it missed.
+ * When the store fails, it subscribes anew, so that nothing is missing.
  *
  *   durable_subscriber MANAGER_ADDRESS MANAGER_PORT TOPIC
  *
  * The transmitter must number its messages (tx_message_number), and the store's libtwbi.so must lie where the
  * system looks for libraries. Ctrl-C ends it. */
 #include <inttypes.h>
+#include <pthread.h>
 #include <semaphore.h>
 #include <signal.h>
+#include <stdatomic.h>
+#include <stdbool.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <time.h>
@@ -15,6 +19,9 @@
 
 static int error;
 static sem_t connected;
+static vyrRxTopicHandle topic;
+static pthread_mutex_t creation = PTHREAD_MUTEX_INITIALIZER; /* held until `topic` is written */
+static atomic_bool storeHasFailed;
 
 static void check(int result, const char* operation) {
   if (result == VYR_SUCCESS) return;
@@ -22,6 +29,15 @@ static void check(int result, const char* operation) {
   const int hasText = vyr_error_text(error, text, sizeof text) == VYR_SUCCESS;
   fprintf(stderr, "%s failed with %d%s%s\n", operation, error, hasText ? ": " : "", hasText ? text : "");
   exit(EXIT_FAILURE);
+}
+
+/* Inside the event this is refused with VYR_BUSY, but nothing more is delivered and the position stays. With
+ * the next live message it would move on, over all that the store still has. */
+static void leaveTopic(void) {
+  pthread_mutex_lock(&creation);
+  vyrRxCloseTopic(&topic, NULL);
+  pthread_mutex_unlock(&creation);
+  storeHasFailed = true;
 }
 
 /* When this returns, the message counts as done. */
@@ -37,8 +53,12 @@ static void onEvent(const vyrEvent* event, void* user) {
     sem_post(&connected);
   } else if (event->type == VYR_MSLJ_GOING_LIVE) {
     const int32_t result = *(const int32_t*)event->event_params[3];
-    if (result != 0) printf("the store failed with %d: messages may be missing\n", result);
-    printf("live from message %" PRIu64 "\n", *(const uint64_t*)event->event_params[1]);
+    if (result == 0) {
+      printf("live from message %" PRIu64 "\n", *(const uint64_t*)event->event_params[1]);
+    } else {
+      printf("the store failed with %d\n", result);
+      leaveTopic();
+    }
   } else if (event->type == VYR_PACKET_LOSS || event->type == VYR_PACKET_LOSS_NACK_EXPIRE) {
     printf("%d packets were lost\n", *(const int32_t*)event->event_params[1]);
   }
@@ -70,7 +90,7 @@ static int32_t startReceiver(const char* address, int port) {
   return receiver;
 }
 
-static void subscribe(int32_t receiver, const char* name) {
+static int subscribe(int32_t receiver, const char* name) {
   vyrRxTopicParameters parameters;
   check(vyrInitStructure(VYR_STRUCT_RX_TOPIC_PARAMETERS, &parameters, VYR_API_VERSION, &error),
         "vyrInitStructure");
@@ -87,8 +107,26 @@ static void subscribe(int32_t receiver, const char* name) {
   parameters.ms_latejoin_position = &firstTime;
   parameters.mslj_pos_size = 1;
 
-  vyrRxTopicHandle topic;
-  check(vyrRxCreateTopic(&receiver, &parameters, &topic, &error), "vyrRxCreateTopic");
+  pthread_mutex_lock(&creation);
+  const int result = vyrRxCreateTopic(&receiver, &parameters, &topic, &error);
+  pthread_mutex_unlock(&creation);
+  return result;
+}
+
+static bool endsWithin(int seconds, const sigset_t* ending) {
+  const struct timespec limit = {.tv_sec = seconds};
+  return sigtimedwait(ending, NULL, &limit) > 0;
+}
+
+static void staySubscribed(int32_t receiver, const char* name, const sigset_t* ending) {
+  bool isSubscribed = true;
+  while (!endsWithin(isSubscribed ? 1 : 5, ending)) {
+    if (!isSubscribed) {
+      isSubscribed = subscribe(receiver, name) == VYR_SUCCESS;
+    } else if (storeHasFailed && vyrRxCloseTopic(&topic, &error) == VYR_SUCCESS) {
+      isSubscribed = storeHasFailed = false;
+    }
+  }
 }
 
 int main(int argc, char** argv) {
@@ -96,7 +134,7 @@ int main(int argc, char** argv) {
     fputs("usage: durable_subscriber MANAGER_ADDRESS MANAGER_PORT TOPIC\n", stderr);
     return EXIT_FAILURE;
   }
-  /* Blocked before the library's threads begin, so that only sigwait takes them. */
+  /* Blocked before the library's threads begin, so that only sigtimedwait takes them. */
   sigset_t ending;
   sigemptyset(&ending);
   sigaddset(&ending, SIGINT);
@@ -110,10 +148,8 @@ int main(int argc, char** argv) {
     fputs("The coordination manager does not answer.\n", stderr);
     return EXIT_FAILURE;
   }
-  subscribe(receiver, argv[3]);
-
-  int received;
-  sigwait(&ending, &received);
+  check(subscribe(receiver, argv[3]), "vyrRxCreateTopic");
+  staySubscribed(receiver, argv[3], &ending);
   check(vyrRxStop(&receiver, &error), "vyrRxStop"); /* sends the last position */
   return EXIT_SUCCESS;
 }

@@ -193,17 +193,54 @@ TEST_F(Durable, ASilentManagerFailsTheCreationAndThePositionStands) {
   EXPECT_EQ(world.manager.positions(ObjectName), std::vector{stored});
 }
 
-TEST_F(Durable, TheExampleGoesOnFromItsPositionAfterAKill) {
-  Store store(world);
-  Transmitter transmitter(&world.sendingHost(), Multicast);
-  Outlet outlet(transmitter,
-                [](vyrTxTopicParameters& topic) { topic.is_late_join = 0, topic.tx_message_number = 1; });
+// With examples/twb/durable_subscriber.c.
+class DurableExample : public Durable {
+ protected:
+  Store store{world};
+  Transmitter transmitter{&world.sendingHost(), Multicast};
+  Outlet outlet{transmitter,
+                [](vyrTxTopicParameters& topic) { topic.is_late_join = 0, topic.tx_message_number = 1; }};
   const Arguments command{"env",
                           "LD_LIBRARY_PATH=" KX_BUILD_DIRECTORY,
                           KX_BUILD_DIRECTORY "/durable_subscriber",
                           world.manager.endpoint().address,
                           std::to_string(world.manager.endpoint().port),
                           TopicName};
+};
+
+TEST_F(DurableExample, SubscribesAnewWhenTheStoreFailsAndMissesNothing) {
+  std::uint64_t sent = 0;
+  while (sent < 5) {
+    outlet.submit("stored");
+    ASSERT_TRUE(store.has(++sent));  // so each has a packet of its own
+  }
+  world.commandStore("fail=3");
+  Process subscriber(world.receivingHost(), command);
+  std::vector<std::uint64_t> numbers;
+  const auto readUntil = [&](const std::string& last) {
+    std::optional<std::string> line;
+    while ((line = subscriber.readLine(50ms)) && *line != last) numbers.push_back(std::stoull(*line));
+    return line == last;
+  };
+
+  // The failure is told with the next live message.
+  const std::string failure = "the store failed with " + std::to_string(BrokenRetrieval);
+  ASSERT_TRUE(eventually([&] {
+    outlet.submit("live");
+    ++sent;
+    return readUntil(failure);
+  }));
+  EXPECT_GT(numbers.size(), 0u);
+  EXPECT_LT(numbers.size(), 5u);
+  world.commandStore("");
+  const std::string last = std::to_string(sent) + ": live";
+  EXPECT_TRUE(eventually([&] { return readUntil(last); }));
+  EXPECT_TRUE(areConsecutive(numbers, 1, sent - 1));
+  ::kill(subscriber.id(), SIGTERM);
+  EXPECT_EQ(subscriber.wait(), 0);
+}
+
+TEST_F(DurableExample, GoesOnFromItsPositionAfterAKill) {
   for (const char* text : {"one", "two"}) outlet.submit(text);
   ASSERT_TRUE(store.has(2));
   {
