@@ -61,7 +61,7 @@ struct twbCMListener {
   void* user = nullptr;
 
   // These three and on_dest_added run in order on the TaskTimer, which holds the API mutex of the node's
-  // side.
+  // side. A destination with a name comes once that has been looked up.
   int (*on_connected)(void* user, const twbCMServerAddress* manager, std::int32_t version) = nullptr;
   int (*on_disconnected)(void* user) = nullptr;
   int (*on_reconnected)(void* user, const twbCMServerAddress* manager) = nullptr;
