@@ -88,9 +88,9 @@ typedef struct vyrTxDestination {
   int32_t dest_data_port;    // below 1: the instance's DataPort
   int32_t dest_repair_port;  // below 1: the data port
   int32_t use_shared_memory;
-  int32_t enable_standby;  // gets no data until it answers, nor after it has missed its probes
-  int32_t is_active;       // written by the transmitter
-  int32_t probe_timeout_milli;
+  int32_t enable_standby;       // gets no data until it answers, nor after it has missed its probes
+  int32_t is_active;            // written by the transmitter
+  int32_t probe_timeout_milli;  // 0: all others wait for a TCP destination that hangs, without a limit
   char network_interface[64];
   vyrShmInfo* shm_info;
   const char* backup_network_interface;

@@ -60,7 +60,7 @@ std::vector<Property> propertiesOf(const vyrMessage& message) {
 }  // namespace
 
 const Road& roadNamed(std::string_view name) {
-  for (const Road* road : {&Multicast, &Unicast, &SharedMemory, &SharedMemoryUnicast}) {
+  for (const Road* road : {&Multicast, &Unicast, &Tcp, &SharedMemory, &SharedMemoryUnicast}) {
     if (name == road->name) return *road;
   }
   throw std::invalid_argument("no road of that name");
@@ -174,9 +174,10 @@ Outlet::Outlet(Transmitter& transmitter, const Change<vyrTxTopicParameters>& cha
   onHost(transmitter.host, [&] { CALL(vyrTxCreateTopic, &transmitter.instance, &parameters, &handle); });
 }
 
-void Outlet::addDestination(const Host& host) {
+void Outlet::addDestination(const Host& host, const Change<vyrTxDestination>& change) {
   auto destination = initialised<vyrTxDestination>(VYR_STRUCT_TX_DESTINATION);
   setText(destination.dest_address, host.ipv4());
+  if (change) change(destination);
   onHost(transmitter_.host, [&] { CALL(addMbuDestination, handle, destination); });
 }
 

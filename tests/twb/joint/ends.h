@@ -131,7 +131,7 @@ class Outlet {
  public:
   explicit Outlet(Transmitter& transmitter, const Change<vyrTxTopicParameters>& change = nullptr);
 
-  void addDestination(const Host& host);
+  void addDestination(const Host& host, const Change<vyrTxDestination>& change = nullptr);
   // Gives the number of the last packet.
   std::uint32_t submit(const Bytes& data, const Change<vyrTxMessage>& change = nullptr);
   void submit(const std::vector<Bytes>& messages);

@@ -14,7 +14,9 @@ std::size_t digestOf(const Series& series) {
 }
 
 const Role receiverRole("receiver", [](const Arguments& arguments) {
-  Receiver receiver(nullptr, roadNamed(arguments.at(0)), SeldomAsksAgain,
+  const Road& road = roadNamed(arguments.at(0));
+  // Over TCP only every sixteenth request goes out.
+  Receiver receiver(nullptr, road, road.protocol == VYR_TCP ? Keys{} : SeldomAsksAgain,
                     [&](vyrRConfig& config) { config.SocketBufferSizeKBytes = std::stoi(arguments.at(1)); });
   const Inbox inbox(receiver);
   say("ready");

@@ -52,6 +52,7 @@ void addDestination(vyrTxTopic& topic, const DestinationPtr& added, std::uint64_
 void removeDestination(vyrTxTopic& topic, const DestinationPtr& removed, DueEvents& events) {
   Destinations& destinations = topic.destinations;
   std::erase(destinations.list, removed);
+  --destinations.count;
   destinations.multicastCount -= removed->multicast;
   destinations.tcpCount -= removed->tcp;
   remove_tcp_conn(destinations, *removed);
@@ -97,13 +98,12 @@ bool hasSent(const vyrTxTopic& topic, const Destination& destination, const Feed
 }
 
 void revive(vyrTxTopic& topic, Destination& destination, DueEvents& events) {
-  const bool wasLost = destination.given.value.enable_standby != 0
-                           ? !destination.active
-                           : destination.probeState != ProbeState::answering;
+  const bool wasLost =
+      destination.given.value.enable_standby != 0 ? !destination.active : destination.missedProbe.load();
   if (!wasLost || destination.closed) return;
   destination.probing = false;
   destination.active = true;
-  destination.probeState = ProbeState::answering;
+  destination.missedProbe = false;
   vyr_log(topic.logger(), says::switchedToActive, topic.streamIdText, destination.addressText,
           destination.id);
   events.push_back(destinationEvent(VYR_MBU_DEST_ACTIVE,
@@ -113,10 +113,8 @@ void revive(vyrTxTopic& topic, Destination& destination, DueEvents& events) {
 
 void checkProbeTimeout(vyrTxTopic& topic, Destination& destination, std::uint64_t now, DueEvents& events) {
   const std::int32_t timeout = destination.given.value.probe_timeout_milli;
-  if (destination.probeState != ProbeState::answering || timeout <= 0 ||
-      !hasPassed(destination.lastHeard, timeout, now))
-    return;
-  destination.probeState = ProbeState::timedOut;
+  if (destination.missedProbe || timeout <= 0 || !hasPassed(destination.lastHeard, timeout, now)) return;
+  destination.missedProbe = true;
   vyr_log(topic.logger(), says::probeTimeout, topic.streamIdText, destination.addressText, destination.id);
   events.push_back(
       destinationEvent(VYR_MBU_DEST_PROBE_TIMEOUT, "Probe Timeout for MBU destination.", destination));
@@ -145,6 +143,12 @@ bool probeIsDue(const Heartbeat& heartbeat, Destination& destination, std::uint6
 
 }  // namespace
 
+bool Destinations::anyIsAwaited() const {
+  return blockedCount > 0 && std::ranges::any_of(list, [](const DestinationPtr& destination) {
+           return destination->isAwaited();
+         });
+}
+
 bool sameDestination(const Destination& a, const Destination& b) {
   if (a.region != nullptr && b.region != nullptr) return SHM_name(*a.region) == SHM_name(*b.region);
   return a.region == b.region && a.interface == b.interface && sameGroup(a, b);
@@ -152,6 +156,7 @@ bool sameDestination(const Destination& a, const Destination& b) {
 
 void linkDestination(Destinations& destinations, const DestinationPtr& destination) {
   destinations.list.push_back(destination);
+  ++destinations.count;
   destination->serial = ++destinations.lastSerial;
   destinations.multicastCount += destination->multicast;
   destinations.tcpCount += destination->tcp;
@@ -204,6 +209,17 @@ bool repairsGoToAll(const vyrTxTopic& topic) {
          (topic.instance.settings.RepairSuppressionMicro > 0 && topic.destinations.multicastCount > 0);
 }
 
+bool repairMustWait(const vyrTxTopic& topic, const Askers& askers) {
+  if (!topic.destinations.anyIsAwaited() || repairsGoToAll(topic)) return false;
+  bool somebodyWaits = false;
+  for (const DestinationPtr& destination : topic.destinations.list) {
+    if (!destination->takesData() || !askers.has(destination->serial)) continue;
+    if (!destination->hasUnsent) return false;
+    somebodyWaits = true;
+  }
+  return somebodyWaits;
+}
+
 DestinationPtr hearDestination(vyrTxTopic& topic, const Feedback& feedback, std::int32_t protocol,
                                std::uint64_t now, DueEvents& events) {
   const std::lock_guard hold(topic.destinations.lock);
@@ -224,7 +240,7 @@ void probeDestinations(vyrTxTopic& topic, std::uint64_t now, SpmNeed& need, DueE
     checkProbeTimeout(topic, *destination, now, events);
     need.now |= probeIsDue(heartbeat, *destination, now);
     // It gets no data, so it needs heartbeats while the others do not.
-    if (const std::int32_t interval = heartbeat.interval; !destination->active && interval > 0) {
+    if (const std::int32_t interval = heartbeat.interval; !destination->takesData() && interval > 0) {
       need.now |= hasPassed(heartbeat.lastSpm, interval, now);
       need.lookAgainIn(interval);
     }

@@ -23,8 +23,6 @@ struct StreamAddress {
   std::uint16_t dataPort = 0, repairPort = 0;
 };
 
-enum class ProbeState { answering, timedOut, timedOutAndDisconnected };
-
 struct Destination : std::enable_shared_from_this<Destination> {
   // Constant once it is built.
   OwnedDestination given;  // with the ports in effect
@@ -42,7 +40,7 @@ struct Destination : std::enable_shared_from_this<Destination> {
   std::atomic<bool> closed{false};
   std::atomic<bool> active{true};  // else in standby
   std::atomic<bool> probing{false};
-  std::atomic<ProbeState> probeState{ProbeState::answering};
+  std::atomic<bool> missedProbe{false};  // and has not answered since
   std::uint64_t lastHeard = 0, lastProbe = 0;
   std::int32_t references = 1;
   bool shared = false;  // another one has the same group on another interface
@@ -55,6 +53,10 @@ struct Destination : std::enable_shared_from_this<Destination> {
   std::uint64_t greetedConnection = 0;  // the last on which a packet went out
 
   bool isActive() const { return active && !closed; }
+  // A TCP peer that hangs would only fill up again, and its kernel takes bytes all the while.
+  bool takesData() const { return isActive() && !(tcp && missedProbe); }
+  // It reads slowly, but answers. For the holder of the send lock.
+  bool isAwaited() const { return hasUnsent && takesData(); }
 };
 
 using DestinationPtr = std::shared_ptr<Destination>;
@@ -75,11 +77,15 @@ struct Destinations {
 
   std::atomic<bool> changesWaiting{false};
   std::atomic<bool> managerKnowsTopic{false};  // only then is it told of changes
+  std::atomic<std::int32_t> count{0};
   std::atomic<std::int32_t> multicastCount{0};
   std::atomic<std::int32_t> tcpCount{0};
   std::atomic<std::int32_t> blockedCount{0};  // of those, with unsent bytes
 
-  bool congested() const { return blockedCount > 0 && blockedCount >= tcpCount; }
+  // Nobody can be reached.
+  bool congested() const { return blockedCount > 0 && blockedCount >= count; }
+  // For the holder of the send lock.
+  bool anyIsAwaited() const;
 };
 
 // Checks and resolves a destination. `ipVersion` 0 lets the address decide. Null, with the reason logged.
@@ -101,6 +107,8 @@ void update_dest_list(vyrTxTopic& topic, std::uint64_t now, DueEvents& events);
 
 // Repairs and NCFs go to every destination, not only to the one that asked.
 bool repairsGoToAll(const vyrTxTopic& topic);
+// For the holder of the send lock: of those who have asked, none can take the repair now, and one can soon.
+bool repairMustWait(const vyrTxTopic& topic, const Askers& askers);
 
 // For the Repair threads: who has sent this, or null. `protocol` is that by which it came.
 DestinationPtr hearDestination(vyrTxTopic& topic, const Feedback& feedback, std::int32_t protocol,

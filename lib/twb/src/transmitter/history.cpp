@@ -98,6 +98,12 @@ Packet* takeRepair(History& history, Askers& askers) {
   return packet;
 }
 
+void putRepairBack(History& history, Packet& packet, const Askers& askers) {
+  const std::lock_guard hold(history.lock);
+  for (std::size_t i = 0; i < askers.count; ++i) packet.askers.add(askers.serials[i]);
+  if (history.repairs.push(packet)) ++history.repairsQueued;
+}
+
 PacketPtr takeConfirmation(History& history) {
   const std::lock_guard hold(history.lock);
   PacketPtr ncf = history.confirmations.pop();

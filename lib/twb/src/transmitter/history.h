@@ -49,6 +49,8 @@ void enterWindow(vyrTxTopic& topic, PacketPtr& packet, std::uint64_t now);
 
 // Null when none waits. A repair stays in the history.
 Packet* takeRepair(History& history, Askers& askers);
+// Queues it once more.
+void putRepairBack(History& history, Packet& packet, const Askers& askers);
 PacketPtr takeConfirmation(History& history);
 
 // With the history lock too: releases the oldest packets, at most all.

@@ -36,7 +36,7 @@ Seal sealOf(const VyrTxInstance& instance, const Outgoing& packet) {
 }
 
 bool isFor(vyrTxTopic& topic, const Outgoing& packet, const Destination& destination) {
-  if (destination.closed || (packet.data != nullptr && !destination.active)) return false;
+  if (destination.closed || (packet.data != nullptr && !destination.takesData())) return false;
   if (packet.layout.endsStream && !mayHearOfEnd(topic, destination)) return false;  // the next SPM is for it
   return !isRepair(packet.type) || repairsGoToAll(topic) || packet.askers->has(destination.serial);
 }

@@ -26,13 +26,14 @@ struct Pass {
   DueEvents& events;
   bool failed = false;
   bool batchWaits = false;
+  bool repairsWait = false;  // for somebody who reads slowly
 
   // Nothing at all can leave.
   bool stuck() const { return failed || topic.closed || topic.destinations.congested(); }
 };
 
 bool dataMayLeave(const vyrTxTopic& topic) {
-  return !topic.closed && !topic.suspended() && topic.destinations.blockedCount == 0;
+  return !topic.closed && !topic.suspended() && !topic.destinations.anyIsAwaited();
 }
 
 bool batchWantsClosing(const vyrTxTopic& topic) {
@@ -83,9 +84,16 @@ std::int64_t repairShare(const AdvancedSettings& settings, std::int64_t budget) 
 std::int64_t sendRepairs(Pass& pass, std::int64_t most) {
   vyrTxTopic& topic = pass.topic;
   std::int64_t sent = 0;
-  for (; sent < most && topic.history.repairsQueued > 0 && !pass.stuck(); ++sent) {
+  for (; most > 0 && topic.history.repairsQueued > 0 && !pass.stuck(); --most) {
     Askers askers;
     Packet& packet = *takeRepair(topic.history, askers);
+    if (repairMustWait(topic, askers)) {
+      putRepairBack(topic.history, packet, askers);
+      pass.repairsWait = sent == 0;
+      continue;
+    }
+    ++sent;
+    pass.repairsWait = false;
     pass.failed = !send_single_packet(topic, pass.repairSockets,
                                       {PacketType::rdata, packet.bytes(), packet.layout, &packet, &askers},
                                       pass.events);
@@ -148,12 +156,12 @@ NextPass nextPass(const Pass& pass, bool mayRepair) {
   const vyrTxTopic& topic = pass.topic;
   if (topic.closed) return NextPass::whenScheduled;
   if (pass.failed) return NextPass::afterFailure;
-  const bool repairsLeft =
-      topic.history.confirmationsQueued > 0 || (mayRepair && topic.history.repairsQueued > 0);
+  const bool repairsLeft = topic.history.confirmationsQueued > 0 ||
+                           (mayRepair && topic.history.repairsQueued > 0 && !pass.repairsWait);
   if (repairsLeft && !pass.stuck()) return NextPass::atOnce;
+  if (topic.pending.size > 0 && dataMayLeave(topic)) return NextPass::atOnce;
   if (topic.destinations.blockedCount > 0) return NextPass::afterTcpRetry;
   if (topic.suspended()) return NextPass::whenScheduled;
-  if (topic.pending.size > 0) return NextPass::atOnce;
   if (awaitsSubmitters(topic)) return NextPass::afterSubmitters;
   if (!batchWantsClosing(topic)) return NextPass::whenScheduled;
   return pass.batchWaits ? NextPass::afterBatchTime : NextPass::atOnce;

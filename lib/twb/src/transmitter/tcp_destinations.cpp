@@ -80,10 +80,8 @@ void goOnSending(vyrTxTopic& topic, Destination& destination, VyrTcpConn& connec
   if (result.outcome == TcpSendResult::sent) return remove_tcp_conn(topic.destinations, destination);
   if (result.outcome == TcpSendResult::failed)
     return invalidate_tx_tcp_conn(topic, destination, connection, result.error);
-  // A peer that neither reads nor answers probes is given up, once.
-  ProbeState timedOut = ProbeState::timedOut;
-  if (!result.progressed &&
-      destination.probeState.compare_exchange_strong(timedOut, ProbeState::timedOutAndDisconnected))
+  // A peer that neither reads nor answers probes is given up. It finds the next connection when it goes on.
+  if (!result.progressed && destination.missedProbe)
     invalidate_tx_tcp_conn(topic, destination, connection, result.error);
 }
 
