@@ -15,6 +15,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr const char* threadName = "FireOutThread";
+constexpr auto restAfterFailure = 20ms;
 
 std::size_t queueIndex(const vyrTxTopic& topic) {
   return static_cast<std::size_t>(topic.slot) % topic.instance.fireOutQueues.size();
@@ -41,14 +42,26 @@ std::size_t lengthOf(FireOutQueue& queue) {
   return queue.topics.size();
 }
 
+// A topic that could not send rests, while its thread goes on with the others.
+bool isResting(Sender& sender) {
+  if (sender.restsUntil && std::chrono::steady_clock::now() >= *sender.restsUntil) sender.restsUntil.reset();
+  return sender.restsUntil.has_value();
+}
+
 NextPass serve(vyrTxTopic& topic, FireOutThread& thread) {
   if (!topic.isServed()) return NextPass::whenScheduled;
   NextPass next = NextPass::afterFailure;
+  if (isResting(topic.sender)) {
+    enqueue(topic);
+    return next;
+  }
   runPass(threadName, [&] {
     DueEvents events;
     next = fireout_send_packets(topic, thread, events);
     raiseEvents(topic, events);
   });
+  if (next == NextPass::afterFailure)
+    topic.sender.restsUntil = std::chrono::steady_clock::now() + restAfterFailure;
   if (next != NextPass::whenScheduled) enqueue(topic);
   return next;
 }
@@ -111,11 +124,11 @@ void runFireOutThread(VyrTxInstance& instance, FireOutThread& thread) {
   while (!instance.stop.requested()) {
     ++thread.loops;
     switch (serveQueues(instance, thread)) {
-      case NextPass::afterFailure: instance.stop.sleep(20ms); break;
       case NextPass::atOnce: break;
       case NextPass::afterBatchTime: waitForBatch(instance, thread); break;
       case NextPass::afterTcpRetry:
       case NextPass::afterSubmitters: waitForWork(thread, 1ms); break;
+      case NextPass::afterFailure: waitForWork(thread, restAfterFailure); break;
       case NextPass::whenScheduled: waitForWork(thread, std::nullopt); break;
     }
   }

@@ -8,7 +8,7 @@
 namespace kx::twb::tx {
 
 // When a topic wants its next pass, from the most urgent on.
-enum class NextPass { afterFailure, atOnce, afterBatchTime, afterTcpRetry, afterSubmitters, whenScheduled };
+enum class NextPass { atOnce, afterBatchTime, afterTcpRetry, afterSubmitters, afterFailure, whenScheduled };
 
 // Takes the send lock.
 NextPass fireout_send_packets(vyrTxTopic& topic, FireOutThread& thread, DueEvents& events);

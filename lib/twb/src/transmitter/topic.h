@@ -5,6 +5,7 @@
 #include <atomic>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -48,6 +49,7 @@ struct Checkpoint {
 struct Sender {
   std::mutex lock;
   std::atomic<bool> fireOutWaits{false};  // for that lock; submitters let it go first
+  std::optional<Deadline> restsUntil;     // after a failure; the FireOut thread's
 
   std::uint64_t nextMessage = 1;  // behind the lead, also where that is only a piece
   // Behind the last packet that was sent, or could not be. The lead rises before a packet waits for its
