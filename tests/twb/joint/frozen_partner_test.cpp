@@ -1,4 +1,5 @@
 // A partner that is stopped, but not dead, holds up nobody else.
+#include "tests/twb/joint/inside.h"
 #include "tests/twb/joint/remote.h"
 
 namespace joint {
@@ -53,6 +54,38 @@ TEST_P(FrozenTcpReader, HoldsUpTheUdpOneOnlyUntilItMissesItsProbe) {
   outlet.submit(Series(series.begin() + 10, series.end()));
   EXPECT_TRUE(gets(flowing, series));
 
+  frozen.resume();
+  EXPECT_TRUE(frozen.gets(series));
+}
+
+class FrozenSegmentReader : public testing::TestWithParam<Road> {};
+INSTANTIATE_TEST_SUITE_P(Joint, FrozenSegmentReader, testing::Values(SharedMemory, SharedMemoryUnicast),
+                         NameOfCase());
+
+TEST_P(FrozenSegmentReader, HoldsUpNoOtherTopic) {
+  Network network(2);
+  network.wire().stopRecording();
+  Receiver quick(&network[1], Multicast);
+  const Inbox flowing(quick);
+  RemoteReceiver frozen(network[0], GetParam());
+
+  Transmitter transmitter(&network[0], GetParam());
+  Outlet toSegment(transmitter), toGroup(transmitter, [](vyrTxTopicParameters&topic) {
+    topic.transport = VYR_TRANSPORT_MULTICAST;
+    topic.shm_info = nullptr;
+    Multicast.group().copy(topic.dest_address, sizeof topic.dest_address);
+  });
+  const Series series = ofOneSize(6000);  // more than the ring holds
+  toSegment.submit(series[0]);
+  ASSERT_EQ(frozen.account(1).delivered, 1u);
+
+  frozen.pause();
+  {
+    const SegmentReaderLock inACopy;
+    toSegment.submit(Series(series.begin() + 1, series.end()));
+    toGroup.submit(series);
+    EXPECT_TRUE(gets(flowing, series));
+  }
   frozen.resume();
   EXPECT_TRUE(frozen.gets(series));
 }

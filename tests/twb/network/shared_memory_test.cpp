@@ -399,6 +399,98 @@ TEST(SharedMemory, ParticipantsThatComeAndGoAtOnceAlwaysMeetInOneSegment) {
   EXPECT_FALSE(anyObjectIsLeft());
 }
 
+// ---- Frozen participants ----
+
+// Stops a participant while it has a lock. The C library notes in it which thread that is.
+void freezeWith(const SharedLock& lock, Process& participant) {
+  ASSERT_TRUE(harness::eventually([&] {
+    participant.pause();
+    if (lock.mutex.__data.__owner == participant.id()) return true;
+    participant.resume();
+    return false;
+  }));
+}
+
+// Writes numbered packets until its end, and then the last one for the judging readers.
+class Flow {
+ public:
+  explicit Flow(const SegmentSettings& settings) : region(writerOf(settings)) {}
+  ~Flow() {
+    thread_.request_stop();
+    thread_.join();
+    EXPECT_TRUE(write(region, "end"));
+  }
+
+  bool goesOn() const {
+    return harness::eventually([this, enough = written + 300] { return written > enough; });
+  }
+
+  const Region region;
+  std::atomic<std::uint64_t> written{0}, failed{0};
+
+ private:
+  std::jthread thread_{[this](const std::stop_token& stop) {
+    for (std::uint64_t number = 1; !stop.stop_requested(); ++number)
+      ++(write(region, packetNumbered(number)) ? written : failed);
+  }};
+};
+
+TEST(SharedMemory, AReaderThatIsFrozenInACopyHoldsUpNobodyAndGetsNoneAltered) {
+  std::list<Process> readers;
+  for (int count = 0; count < 9; ++count) readers.emplace_back(judgingReader({"multicast", "0"}));
+  for (Process& reader : readers) ASSERT_EQ(reader.readLine(), "attached");
+  {
+    const Flow flow(multicast);
+    for (int round = 0; round < 3; ++round) {
+      // The last one has the same lock, and must be able to read without it.
+      freezeWith(flow.region->locks().readers[0], readers.front());
+      EXPECT_TRUE(flow.goesOn());
+      if (round == 0) {
+        EXPECT_EQ(readers.back().readLine(), "has read enough");
+        EXPECT_NE(writerOf(multicast), nullptr);
+      }
+      readers.front().resume();
+    }
+    EXPECT_EQ(flow.failed, 0);
+  }
+  for (Process& reader : readers) EXPECT_EQ(reader.wait(), 0);
+}
+
+TEST(SharedMemory, OnlyWritesFailWhileTheOneReaderIsFrozenInACopy) {
+  Process reader(judgingReader({"unicast", "0"}));
+  ASSERT_EQ(reader.readLine(), "attached");
+  {
+    const Flow flow(unicast);
+    freezeWith(flow.region->locks().readers[0], reader);
+    EXPECT_TRUE(harness::eventually([&] { return flow.failed > 100; }));
+    reader.resume();
+    EXPECT_TRUE(flow.goesOn());
+  }
+  EXPECT_EQ(reader.wait(), 0);
+}
+
+TEST(SharedMemory, AFrozenWriterOrNewcomerLetsNobodyWaitForLong) {
+  const Region writer = writerOf(multicast);
+  const auto isRefused = [] {
+    int error = 0;
+    return readerOf(multicast, &error) == nullptr && error == VYR_ERR_SHARED_MEMORY;
+  };
+  Process frozen(endlessWriter({"multicast", "0"}));
+  ASSERT_EQ(frozen.readLine(), "writing");
+  freezeWith(writer->locks().writer, frozen);
+  EXPECT_FALSE(write(writer, "another's"));
+  EXPECT_TRUE(isRefused());
+  frozen.resume();
+  EXPECT_TRUE(harness::eventually([&] { return write(writer, "another's"); }));
+
+  const Descriptor newcomer(open("/dev/shm/kx.locks.segment", O_RDWR));
+  struct flock gate {
+    .l_type = F_WRLCK, .l_whence = SEEK_SET, .l_start = 0, .l_len = 1, .l_pid = 0
+  };
+  ASSERT_EQ(fcntl(newcomer.get(), F_OFD_SETLK, &gate), 0);
+  EXPECT_TRUE(isRefused());
+}
+
 TEST(SharedMemory, GarbageInTheSegmentCrashesAndHangsNobody) {
   constexpr std::size_t usedHeaderBytes = offsetof(SegmentHeader, unusable);
   harness::Garbage random(11);

@@ -84,9 +84,10 @@ int sendToSegment(VyrSocket& socket, const SocketAddress& destination, const voi
   const int result = SHM_write(*destination.region, packet, length, [&socket] { return isClosing(socket); });
   if (result >= 0) return result;
   return sendFailure(destination,
-                     SHM_is_unusable(*destination.region) ? ENOTRECOVERABLE
-                     : isClosing(socket)                  ? ECANCELED
-                                                          : EMSGSIZE,
+                     SHM_is_unusable(*destination.region)     ? ENOTRECOVERABLE
+                     : !SHM_fits(*destination.region, length) ? EMSGSIZE
+                     : isClosing(socket)                      ? ECANCELED
+                                                              : ETIMEDOUT,
                      error);
 }
 

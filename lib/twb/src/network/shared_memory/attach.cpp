@@ -38,9 +38,22 @@ struct flock rangeOf(Byte byte, short type) {
   return {.l_type = type, .l_whence = SEEK_SET, .l_start = static_cast<off_t>(byte), .l_len = 1, .l_pid = 0};
 }
 
-bool setByteLock(const SharedObject& object, Byte byte, short type, int command = F_OFD_SETLK) {
+bool setByteLock(const SharedObject& object, Byte byte, short type) {
   auto range = rangeOf(byte, type);
-  return lockByte(object, command, range);
+  return lockByte(object, F_OFD_SETLK, range);
+}
+
+// A participant that is frozen at the gate must not keep the others out for ever.
+bool passGateBefore(const SharedObject& object, Deadline deadline) {
+  while (!setByteLock(object, Byte::gate, F_WRLCK)) {
+    if (errno != EAGAIN && errno != EACCES) return false;
+    if (std::chrono::steady_clock::now() >= deadline) {
+      errno = ETIMEDOUT;
+      return false;
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+  return true;
 }
 
 bool isAlone(const SharedObject& object) {
@@ -111,11 +124,14 @@ std::size_t segmentSizeFor(std::int32_t wanted) {
 
 // ---- One attachment under way. Each step logs its failure and sets the error ----
 
+constexpr std::int64_t longestAttachMilli = 1000;
+
 struct Attachment {
   VyrShmRegion& region;
   std::size_t size;
   Logger logger;
   int* error;
+  Deadline deadline = deadlineIn(longestAttachMilli);
 
   template <typename... Arguments>
   bool refuse(int code, const LogMessage& message, const Arguments&... arguments) const {
@@ -171,7 +187,7 @@ bool passGate(const Attachment& attachment) {
   SharedObject& object = attachment.region.lockObject;
   do {
     if (!openOwn(attachment, object, O_CREAT)) return false;
-    if (!setByteLock(object, Byte::gate, F_WRLCK, F_OFD_SETLKW)) return attachment.callFailed("fcntl", errno);
+    if (!passGateBefore(object, attachment.deadline)) return attachment.callFailed("fcntl", errno);
   } while (!isLinked(object));
   return true;
 }
@@ -245,7 +261,9 @@ bool attach(const Attachment& attachment, bool reader) {
   if (!passGate(attachment)) return false;
   if (!(isAlone(region.lockObject) ? startAfresh(attachment) : joinOthers(attachment))) return false;
   if (reader && region.unicast && !becomeTheOnlyReader(attachment)) return false;
-  if (!enterRing(region, reader)) return attachment.refuse(VYR_ERR_INTERNAL, messages::unusable);
+  if (!enterRing(region, reader, attachment.deadline))
+    return SHM_is_unusable(region) ? attachment.refuse(VYR_ERR_INTERNAL, messages::unusable)
+                                   : attachment.callFailed("pthread_mutex_lock", ETIMEDOUT);
   return (setByteLock(region.lockObject, Byte::presence, F_RDLCK) &&
           setByteLock(region.lockObject, Byte::gate, F_UNLCK)) ||
          attachment.callFailed("fcntl", errno);
@@ -259,7 +277,8 @@ SharedObject::~SharedObject() {
 
 VyrShmRegion::~VyrShmRegion() {
   if (!lockObject.descriptor || inForkedProcess()) return;
-  if (setByteLock(lockObject, Byte::gate, F_WRLCK, F_OFD_SETLKW) && isLinked(lockObject) &&
+  // Objects that are left behind serve the next participant, who starts them afresh.
+  if (passGateBefore(lockObject, deadlineIn(longestAttachMilli)) && isLinked(lockObject) &&
       isAlone(lockObject)) {
     if (ringObject.descriptor) shm_unlink(ringObject.path.c_str());
     shm_unlink(lockObject.path.c_str());

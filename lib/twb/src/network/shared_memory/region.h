@@ -68,6 +68,9 @@ static_assert(SegmentHeader::Count::is_always_lock_free);
 // Robust and shared between processes. Each has a cache line to itself.
 struct alignas(64) SharedLock {
   pthread_mutex_t mutex;
+  // Of a reader's lock: odd while the oldest packet changes, and another number afterwards. The writer does
+  // not wait for ever for this lock, so a reader can trust its copy only when the number has stayed.
+  std::atomic<std::uint32_t> version;
 };
 
 struct SegmentLocks {
@@ -75,6 +78,12 @@ struct SegmentLocks {
   std::array<SharedLock, readerSlots> readers;
   // A futex word. It is odd while a reader may be asleep, and the next wake-up makes it even.
   std::atomic<std::uint32_t> dataEvent;
+};
+
+// How long a participant still waits for a lock whose holder may be frozen.
+struct Patience {
+  bool isOver = false;  // since a wait that was in vain, until the lock is had again
+  Deadline nextWait{};
 };
 
 // A shared-memory object that is open and perhaps mapped.
@@ -98,7 +107,11 @@ struct VyrShmRegion {
   std::atomic<bool> active{true};
   std::atomic<std::uint32_t> waits{0};
 
-  // The reader's place; one thread reads at a time.
+  // One thread reads or writes at a time.
+  Patience writerPatience;
+  std::array<Patience, readerSlots> readerPatience;
+
+  // The reader's place.
   std::uint32_t readerSlot = 0;
   std::uint32_t readOffset = ringStart;
   std::uint64_t readSequence = 0;
@@ -112,7 +125,8 @@ struct VyrShmRegion {
   std::uint32_t ringBytes() const { return ringEnd() - ringStart; }
 };
 
-// Gives a new participant its place in the ring. False when the segment is unusable.
-bool enterRing(VyrShmRegion& region, bool reader);
+// Gives a new participant its place in the ring. False when the segment is unusable, or another participant
+// kept a lock until the deadline.
+bool enterRing(VyrShmRegion& region, bool reader, Deadline deadline);
 
 }  // namespace kx::twb

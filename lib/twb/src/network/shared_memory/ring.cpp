@@ -60,18 +60,35 @@ bool waitForNews(VyrShmRegion& region, const SegmentWait& wait) {
 
 // ---- Locks ----
 
+constexpr Deadline untilStopped = Deadline::max(), atOnce{};
+
+// A lock is held for the time of one copy, so one that is kept for longer belongs to a participant that is
+// frozen. The first wait for it may be long; then a short one now and again is enough.
+Deadline endOfWait(const Patience& patience) {
+  const Deadline now = std::chrono::steady_clock::now();
+  if (!patience.isOver) return now + std::chrono::milliseconds(100);
+  return now < patience.nextWait ? now : now + std::chrono::milliseconds(1);
+}
+
 // Gives back what it has taken at the end of its scope.
 class Holds {
  public:
-  Holds(VyrShmRegion& region, const StopCheck& stop) : region_(region), stop_(stop) {}
+  // Without a deadline each wait lasts as long as the region's patience.
+  Holds(VyrShmRegion& region, const StopCheck& stop, std::optional<Deadline> deadline = {})
+      : region_(region), stop_(stop), deadline_(deadline) {}
   ~Holds() {
     while (count_ > 0) pthread_mutex_unlock(&held_[--count_]->mutex);
   }
   Holds(const Holds&) = delete;
   Holds& operator=(const Holds&) = delete;
 
-  // Each is false when the caller must stop or the segment is unusable.
-  bool take(SharedLock& lock);
+  // Each is false when the lock could not be had in time, the caller must stop or the segment is unusable.
+  bool take(SharedLock& lock, Patience& patience);
+  bool takeWriterLock() { return take(region_.locks().writer, region_.writerPatience); }
+  bool takeReaderLock(std::uint32_t slot) {
+    return take(region_.locks().readers[slot], region_.readerPatience[slot]);
+  }
+  // Those that frozen readers keep are left out, unless there is only one reader.
   bool takeReaderLocks();
 
   // A lock was taken over from a participant that died with it.
@@ -80,23 +97,31 @@ class Holds {
  private:
   VyrShmRegion& region_;
   const StopCheck& stop_;
+  const std::optional<Deadline> deadline_;
   std::array<SharedLock*, 1 + readerSlots> held_;
   std::size_t count_ = 0;
   bool hasReaderLocks_ = false;
   bool abandoned_ = false;
 };
 
-// A lock is held for the time of one copy. But its holder may be suspended, so the wait looks at the stop.
-bool Holds::take(SharedLock& lock) {
+bool Holds::take(SharedLock& lock, Patience& patience) {
   constexpr int quickTries = 200;
+  Deadline end{};
   int result;
   for (int tries = 0; (result = pthread_mutex_trylock(&lock.mutex)) == EBUSY;
        tries = std::min(tries + 1, 1000)) {
     if (tries < quickTries) continue;
+    if (tries == quickTries) end = deadline_.value_or(endOfWait(patience));
     if (!region_.active || mustStop(stop_)) return false;
+    if (const Deadline now = std::chrono::steady_clock::now(); now >= end) {
+      if (!patience.isOver || now >= patience.nextWait)
+        patience = {true, now + std::chrono::milliseconds(20)};
+      return false;
+    }
     std::this_thread::sleep_for(std::chrono::microseconds(tries - quickTries + 1));
   }
   if (result != 0 && result != EOWNERDEAD) return markUnusable(region_);
+  patience.isOver = false;
 
   held_[count_++] = &lock;
   if (result == EOWNERDEAD) {
@@ -112,9 +137,26 @@ bool Holds::takeReaderLocks() {
   const std::uint32_t inUse = region_.unicast ? 1 : region_.header().readerSlotsInUse.load(relaxed);
   if (inUse > readerSlots) return markUnusable(region_);
   for (std::uint32_t slot = 0; slot < inUse; ++slot)
-    if (!take(region_.locks().readers[slot])) return false;
-  return true;
+    if (!takeReaderLock(slot) && (region_.unicast || !region_.readerPatience[slot].isOver)) return false;
+  return !SHM_is_unusable(region_);
 }
+
+// While it lives the oldest packet may change, also under readers whose lock could not be had.
+class OldestChanges {
+ public:
+  explicit OldestChanges(VyrShmRegion& region) : readers_(region.locks().readers) {
+    // One who died may have left them odd.
+    for (SharedLock& reader : readers_) reader.version.fetch_or(1);
+  }
+  ~OldestChanges() {
+    for (SharedLock& reader : readers_) reader.version.fetch_add(1);
+  }
+  OldestChanges(const OldestChanges&) = delete;
+  OldestChanges& operator=(const OldestChanges&) = delete;
+
+ private:
+  std::array<SharedLock, readerSlots>& readers_;
+};
 
 // ---- Packets in the ring ----
 
@@ -156,6 +198,7 @@ std::optional<Place> packetAt(const VyrShmRegion& region, std::uint32_t offset) 
 // One who died while he changed the header has left figures that do not fit together. The ring is emptied,
 // and a sequence number left out, so that every reader jumps to the new start.
 void startOver(VyrShmRegion& region) {
+  const OldestChanges changes(region);
   SegmentHeader& header = region.header();
   for (auto& slot : header.slots) slot.bytes = 0;
   header.fillingSlot = header.oldestSlot = header.givenBack = 0;
@@ -166,7 +209,7 @@ void startOver(VyrShmRegion& region) {
 }
 
 bool takeWriterLock(VyrShmRegion& region, Holds& holds) {
-  if (!holds.take(region.locks().writer)) return false;
+  if (!holds.takeWriterLock()) return false;
   if (!holds.foundAbandoned()) return true;
   // Nobody else will learn of the death, so a repair that cannot be made now never is.
   if (!holds.takeReaderLocks()) return markUnusable(region);
@@ -209,6 +252,7 @@ bool dropOldestPacket(VyrShmRegion& region) {
 
 // Frees at least a slot's worth, so that the readers are shut out seldom.
 bool makeRoom(VyrShmRegion& region, std::uint32_t room) {
+  const OldestChanges changes(region);
   SegmentHeader& header = region.header();
   header.freeBytes += header.givenBack.exchange(0);
   const std::uint32_t needed = std::max(room, region.ringBytes() / ringSlots);
@@ -230,6 +274,7 @@ bool moveToFreeSlot(VyrShmRegion& region, Holds& holds) {
   const std::uint32_t next = (filling + 1) % ringSlots;
   if (header.slots[next].bytes != 0) {
     if (!shutReadersOut(region, holds)) return false;
+    const OldestChanges changes(region);
     if (header.oldestSlot != next || !takeBackOldestSlot(region)) return markUnusable(region);
   }
   header.fillingSlot = next;
@@ -272,58 +317,103 @@ bool writePacket(VyrShmRegion& region, const std::uint8_t* packet, LengthWord le
 
 // ---- Reading ----
 
-// Under the reader's lock. The packet's length, 0 when there is none, -1 when the segment makes no sense.
-int copyNextPacket(VyrShmRegion& region, std::uint8_t* buffer, std::size_t size) {
-  SegmentHeader& header = region.header();
-  if (const std::uint64_t oldest = header.oldestSequence.load(relaxed); region.readSequence < oldest) {
-    region.readSequence = oldest;
-    region.readOffset = header.oldestOffset.load(relaxed);
-  }
-  if (header.nextSequence.load(std::memory_order_acquire) <= region.readSequence) return 0;
-  const auto place = packetAt(region, region.readOffset);
-  if (!place) return -1;
+enum class Look { packet, nothing, nonsense };
+
+struct Copy {
+  Look look;
+  std::uint64_t sequence = 0;
+  Place place{};
+};
+
+Copy copyNextPacket(const VyrShmRegion& region, std::uint8_t* buffer, std::size_t size) {
+  const SegmentHeader& header = region.header();
+  const std::uint64_t oldest = header.oldestSequence.load(relaxed);
+  const bool overtaken = region.readSequence < oldest;
+  const std::uint64_t sequence = overtaken ? oldest : region.readSequence;
+  if (header.nextSequence.load(std::memory_order_acquire) <= sequence) return {Look::nothing};
+  const auto place = packetAt(region, overtaken ? header.oldestOffset.load(relaxed) : region.readOffset);
+  if (!place) return {Look::nonsense};
 
   const std::size_t copied = std::min<std::size_t>(place->length, size);
   const std::size_t first = std::min<std::size_t>(place->firstLength, copied);
   std::memcpy(buffer, region.at(place->firstOffset), first);
   std::memcpy(buffer + first, region.at(ringStart), copied - first);
-  region.readOffset = place->offsetAfter();
-  ++region.readSequence;
-
-  if (region.unicast) {
-    header.oldestOffset.store(region.readOffset, relaxed);
-    header.oldestSequence.store(region.readSequence, relaxed);
-    header.givenBack.store(header.givenBack.load(relaxed) + place->room(), relaxed);
-  }
-  return static_cast<int>(std::min<std::uint32_t>(place->length, INT_MAX));
+  return {Look::packet, sequence, *place};
 }
 
-// 0 also when the reader must stop. An unusable segment is for the caller to see.
+void moveBehind(VyrShmRegion& region, const Copy& copy) {
+  region.readOffset = copy.place.offsetAfter();
+  region.readSequence = copy.sequence + 1;
+  if (!region.unicast) return;
+  SegmentHeader& header = region.header();
+  header.oldestOffset.store(region.readOffset, relaxed);
+  header.oldestSequence.store(region.readSequence, relaxed);
+  header.givenBack.store(header.givenBack.load(relaxed) + copy.place.room(), relaxed);
+}
+
+bool isOdd(std::uint32_t version) {
+  return version % 2 == 1;
+}
+
+// Nothing when the oldest packet changes or has changed meanwhile: the copy may be of another packet.
+std::optional<Copy> copyUndisturbed(VyrShmRegion& region, std::uint8_t* buffer, std::size_t size) {
+  std::atomic<std::uint32_t>& version = region.locks().readers[region.readerSlot].version;
+  const std::uint32_t before = version.load(std::memory_order_acquire);
+  if (isOdd(before)) return std::nullopt;
+  const Copy copy = copyNextPacket(region, buffer, size);
+  // Written, and not just read, so that no byte can have been copied after it.
+  return version.fetch_add(0, std::memory_order_acq_rel) == before ? std::optional(copy) : std::nullopt;
+}
+
+// Among several readers, one whose lock is kept by a frozen participant reads without it.
+bool mayRead(const VyrShmRegion& region, bool hasLock) {
+  return hasLock ||
+         (!region.unicast && region.readerPatience[region.readerSlot].isOver && !SHM_is_unusable(region));
+}
+
+// A writer makes room in a moment, unless it is frozen or has died meanwhile. Only the dead one's lock can be
+// had, and with it the ring is repaired. False when the reader must stop.
+bool waitWhileRoomIsMade(VyrShmRegion& region, const StopCheck& stop) {
+  Holds repair(region, stop, atOnce);
+  if (takeWriterLock(region, repair)) return true;
+  std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  return !SHM_is_unusable(region) && region.active && !mustStop(stop);
+}
+
+// The packet's length. 0 when there is none or the reader must stop; an unusable segment is for the caller to
+// see.
 int readPacket(VyrShmRegion& region, std::uint8_t* buffer, std::size_t size, const StopCheck& stop) {
+  // The one reader cannot do without its lock, so only a stop ends its wait for a frozen writer.
+  const std::optional<Deadline> deadline = region.unicast ? std::optional(untilStopped) : std::nullopt;
+  const std::atomic<std::uint32_t>& version = region.locks().readers[region.readerSlot].version;
   for (;;) {
+    bool abandoned;
     {
-      Holds holds(region, stop);
-      if (!holds.take(region.locks().readers[region.readerSlot])) return 0;
-      if (!holds.foundAbandoned()) {
-        const int length = copyNextPacket(region, buffer, size);
-        if (length < 0) markUnusable(region);
-        return length;
+      Holds holds(region, stop, deadline);
+      if (!mayRead(region, holds.takeReaderLock(region.readerSlot))) return 0;
+      abandoned = holds.foundAbandoned();
+      if (const auto copy = abandoned ? std::nullopt : copyUndisturbed(region, buffer, size)) {
+        if (copy->look == Look::nonsense) markUnusable(region);
+        if (copy->look != Look::packet) return 0;
+        moveBehind(region, *copy);
+        return static_cast<int>(std::min<std::uint32_t>(copy->place.length, INT_MAX));
       }
     }
-    // It may be the writer who died with this lock, in the middle of making room.
-    Holds repair(region, stop);
-    if (!takeWriterLock(region, repair)) return 0;
+    // An abandoned lock may be that of a writer who died while it made room.
+    if ((abandoned || isOdd(version)) && !waitWhileRoomIsMade(region, stop)) return 0;
   }
 }
 
 }  // namespace
 
-bool enterRing(VyrShmRegion& region, bool reader) {
+bool enterRing(VyrShmRegion& region, bool reader, Deadline deadline) {
   SegmentHeader& header = region.header();
   const StopCheck never;
-  Holds holds(region, never);
-  if (!takeWriterLock(region, holds) || !shutReadersOut(region, holds)) return false;
+  Holds holds(region, never, deadline);
+  if (!takeWriterLock(region, holds)) return false;
   if (!reader) return true;
+  // Of what follows, readers look only at the oldest packet.
+  if (region.unicast && !shutReadersOut(region, holds)) return false;
 
   region.readOffset = header.writeOffset;
   region.readSequence = header.nextSequence;
@@ -366,6 +456,10 @@ int SHM_read(VyrShmRegion& region, void* buffer, std::size_t size, const Segment
 void SHM_close(VyrShmRegion& region) {
   region.active = false;
   wakeReaders(region);
+}
+
+bool SHM_fits(const VyrShmRegion& region, std::size_t length) {
+  return fitsRing(region, length);
 }
 
 bool SHM_is_unusable(const VyrShmRegion& region) {

@@ -1,5 +1,6 @@
 // Packets between processes of one machine, through a ring in shared memory. The writer never waits for a
-// reader: one that falls behind loses the oldest packets.
+// reader: one that falls behind loses the oldest packets. Nor does anybody wait for long for a participant
+// that is frozen with a lock.
 #pragma once
 
 #include <cstddef>
@@ -32,12 +33,12 @@ struct SegmentSettings {
   bool reader = false;  // sees what is written after it has attached
 };
 
-// Creates the segment or attaches to it. Null, with the reason logged and a VYR_ERR_ code; the code stays as
-// it is when another reader has a unicast segment.
+// Creates the segment or attaches to it, within a second. Null, with the reason logged and a VYR_ERR_ code;
+// the code stays as it is when another reader has a unicast segment.
 std::shared_ptr<VyrShmRegion> SHM_alloc(const SegmentSettings& settings, Logger logger, int* error);
 
-// Gives the length, or -1 when the segment is unusable or the packet larger than the ring. Also -1 when it is
-// stopped or closed while another participant keeps a lock.
+// Gives the length, or -1 when the segment is unusable or the packet larger than the ring. Also -1 when
+// another writer is frozen with its lock, or the one reader of a full ring is.
 int SHM_write(VyrShmRegion& region, const void* packet, std::size_t length, const StopCheck& stop = {});
 
 // How a reader waits for a packet.
@@ -54,6 +55,7 @@ int SHM_read(VyrShmRegion& region, void* buffer, std::size_t size, const Segment
 void SHM_close(VyrShmRegion& region);
 
 bool SHM_is_unusable(const VyrShmRegion& region);
+bool SHM_fits(const VyrShmRegion& region, std::size_t length);
 const std::string& SHM_name(const VyrShmRegion& region);
 std::uint32_t SHM_size(const VyrShmRegion& region);
 std::uint32_t SHM_waits(const VyrShmRegion& region);
