@@ -390,6 +390,28 @@ TEST_F(Scripted, LeapOfTwoThousandMillionIsOneLossAndHoldsUpNobody) {
   EXPECT_EQ(inbox.lost(), 2000000000);
 }
 
+TEST_F(Scripted, GetsItsRepairsWhileAnotherAnswersNoNak) {
+  start({"NACKRETRYINTERVALMILLI=2000"});
+  subscribe("silent");
+  Inbox& inbox = subscribe("t");
+  ScriptedSender silent = sender("silent"), from = sender("t");
+  sendPackets(silent, 1);
+  silent.lead = 5000;  // more holes than an instance asks for at once
+  silent.send(silent.spm());
+  ASSERT_TRUE(silent.next([](const Packet& nak) { return nak.requested().back() >= 2000; }));
+
+  constexpr int packets = 400;  // also more than a stream may always ask for
+  Numbers lost;
+  for (std::uint32_t number = 2; number < packets; number += 2) lost.push_back(number);
+  sendPackets(from, packets, lost);
+  EXPECT_TRUE(eventually(
+      [&] {
+        if (const auto nak = from.next(Type::nak, std::chrono::milliseconds(10))) from.repair(*nak);
+        return inbox.messages().size() == packets;
+      },
+      std::chrono::seconds(10)));
+}
+
 TEST_F(Scripted, RepairGetsIntoAFullPool) {
   config.MaxMemoryAllowedKBytes = 4096;
   start({"RECVPACKETSIZE=512", "MEMORYALERTPCTHIGH=90", "NACKRETRIESNCF=5000"});

@@ -13,6 +13,7 @@ namespace kx::twb::rx {
 namespace {
 
 constexpr std::int32_t elementsUnderPoolPressure = 255;
+constexpr std::int32_t elementsOfItsOwn = 64;   // which a stream may have, whatever the others need
 constexpr std::uint32_t retriesPerTcpNak = 16;  // TCP loses nothing: the first answer is only late
 
 // The stream lock is held, except while a packet is sent. The stream may be removed meanwhile.
@@ -55,7 +56,8 @@ void passSettled(Pass& pass) {
 bool addElement(Pass& pass, SequenceNumber sequence) {
   VyrRxInstance& instance = pass.instance;
   Repair& repair = pass.stream.repair;
-  if (instance.counters.nakElements >= instance.advanced.nackQsize) return false;
+  if (instance.counters.nakElements >= instance.advanced.nackQsize && repair.elements >= elementsOfItsOwn)
+    return false;
   NakSlot* slot = repair.window->slot(sequence);
   void* memory = slot != nullptr ? bpool_get(*instance.nakElementPool) : nullptr;
   if (memory == nullptr) {
