@@ -1,6 +1,7 @@
 // The TCP handler against plain sockets.
 #include <gtest/gtest.h>
 #include <netinet/tcp.h>
+#include <sys/resource.h>
 
 #include <map>
 #include <thread>
@@ -174,6 +175,27 @@ TEST_F(Tcp, AHundredPeersAreServedAtOnceAndLeaveNoDescriptorBehind) {
   connections.clear();
   EXPECT_TRUE(eventually([&] { return harness::openDescriptors() == descriptors; }));
   EXPECT_EQ(tcp_find_connection(receiver.socket, lastNumber), nullptr);
+}
+
+TEST_F(Tcp, SilentPeersTakeNoMoreThanAQuarterOfTheDescriptors) {
+  rlimit usual;
+  getrlimit(RLIMIT_NOFILE, &usual);
+  const rlimit few{512, usual.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &few);
+  {
+    Endpoint receiver(network[0], listening());
+    Connection early = connect();
+    early.send(packet(1, 100));
+    receiver.packets(1);
+
+    std::vector<Connection> silent;  // their two ends would use up all
+    while (silent.size() < 250) silent.push_back(connect());
+    EXPECT_TRUE(receiver.comesToHave(1 + 512 / 4));
+    early.send(packet(2, 100));
+    silent.back().send(packet(3, 100));
+    EXPECT_EQ(receiver.packets(3).size(), 2u);
+  }
+  setrlimit(RLIMIT_NOFILE, &usual);
 }
 
 TEST_F(Tcp, BadBytesEndTheirOwnConnectionOnly) {

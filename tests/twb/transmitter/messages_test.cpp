@@ -160,6 +160,22 @@ TEST(Messages, WaitForATcpPeerThatStalls) {
   EXPECT_EQ(transmitter.events.count(VYR_SEND_PACKET_FAILURE), 0);
 }
 
+TEST(Messages, AnSpmGreetsEachTcpConnection) {
+  const BridgedNetwork network(2);
+  const Endpoint where{network[1].ipv4(), 5000};
+  ScriptedPeer peer(network[1], Carrier::tcp, where);
+  vyrTConfig config = defaultConfig();
+  config.Protocol = VYR_TCP;
+  Transmitter transmitter(network[0], config);
+  vyrTxTopicParameters silent = topicTo(where);
+  silent.heartbeat_interval_milli = 0;
+  transmitter.topic(silent);
+  for (int connections = 0; connections < 3; ++connections) {
+    ASSERT_TRUE(peer.next(Type::spm)) << connections;
+    peer.hangUp();
+  }
+}
+
 vyrMessageProperty propertyOf(std::int32_t type, const char* name, std::int16_t id = 0) {
   auto property = initialised<vyrMessageProperty>(VYR_STRUCT_MESSAGE_PROPERTY);
   property.type = type;

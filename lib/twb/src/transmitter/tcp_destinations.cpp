@@ -34,6 +34,9 @@ void takeConnection(vyrTxTopic& topic, Destination& destination, const TcpConnec
   } else {
     destination.connection = connection;
     destination.reconnecting = false;
+    // A receiver may close a connection on which nothing comes, and a closing topic may be gone before its
+    // next heartbeat.
+    topic.heartbeat.spmDue = true;
   }
 }
 
@@ -54,8 +57,6 @@ void vyrtx_tcp_notify(const Requester& requester, const TcpNotification& news) {
 
   if (established) {
     takeConnection(*topic, *destination, news.connection);
-    // A closing topic may be gone before its next heartbeat.
-    if (!topic->accepting) topic->heartbeat.spmDue = true;
   } else if ((connection.invalid & tcpClosedHere) == 0 && !destination->closed) {
     if (news.event != TcpEvent::broke) destination->reconnecting = true;
     tcpEstConn(*topic, *destination, true);

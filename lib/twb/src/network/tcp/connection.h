@@ -63,6 +63,7 @@ struct VyrTcpConn {
   TcpNotify notify;
 
   std::atomic<std::uint32_t> invalid{0};
+  std::atomic<bool> hasSpoken{false};  // a whole packet has come
 
   std::mutex sendLock;               // guards the next two; the last of all locks
   std::vector<std::uint8_t> unsent;  // the rest of one packet

@@ -122,6 +122,7 @@ TcpConnection takeReadyConnection(VyrSocket& socket) {
 void giveBack(VyrSocket& socket, const TcpConnection& connection, int result) {
   VyrTcpHandler& handler = *socket.tcp;
   if (result < 0) tcp_invalidate(*connection, tcpLetGo);
+  if (result > 0) connection->hasSpoken.store(true, std::memory_order_relaxed);
 
   const std::lock_guard hold(handler.readyLock);
   if (result > 0) {

@@ -1,6 +1,7 @@
 // The life of a handler and of its connections: requested, connecting, established, broken, closed.
 #include <netinet/tcp.h>
 #include <sys/eventfd.h>
+#include <sys/resource.h>
 
 #include <cstring>
 
@@ -99,7 +100,22 @@ TcpNotify vyrrx_tcp_notify(Logger logger, std::uint16_t listeningPort) {
   };
 }
 
+// Who connects and says nothing must not use up the descriptors of the process.
+void makeRoomAmongSilent(VyrTcpHandler& handler) {
+  rlimit descriptors{};
+  getrlimit(RLIMIT_NOFILE, &descriptors);
+  VyrTcpConn* oldest = nullptr;
+  rlim_t silent = 0;
+  for (const auto& [number, connection] : handler.established) {
+    if (connection->outgoing || connection->hasSpoken || connection->invalid != 0) continue;
+    if (silent++ == 0) oldest = connection.get();
+  }
+  if (oldest == nullptr || silent < descriptors.rlim_cur / 4) return;
+  tcp_invalidate(*oldest, tcpLetGo);
+}
+
 void cip_build_new_incoming_conn(VyrTcpHandler& handler, Descriptor accepted, std::uint16_t listeningPort) {
+  makeRoomAmongSilent(handler);
   setNoDelay(handler, accepted);
   const auto connection = std::make_shared<VyrTcpConn>();
   connection->descriptor = std::move(accepted);
