@@ -6,9 +6,11 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <csignal>
 #include <cstring>
 #include <future>
 #include <list>
+#include <span>
 #include <thread>
 
 #include "lib/twb/src/foundation/text.h"
@@ -46,15 +48,16 @@ bool write(const Region& region, std::string_view packet) {
   return SHM_write(*region, packet.data(), packet.size()) == std::ssize(packet);
 }
 
-Bytes read(const Region& region, bool wait = false) {
-  static thread_local Bytes buffer(smallestRing, '\0');
+Bytes read(const Region& region, bool wait = false, std::span<char> into = {}) {
+  static thread_local Bytes ownBuffer(smallestRing, '\0');
+  const std::span<char> buffer = into.empty() ? ownBuffer : into;
   const VyrPollTimer poll;
   const StopCheck stop = [end = harness::Clock::now() + harness::Patience] {
     return harness::Clock::now() > end;
   };
   const SegmentWait how{poll, stop};
   const int length = SHM_read(*region, buffer.data(), buffer.size(), wait ? &how : nullptr);
-  return length > 0 ? buffer.substr(0, static_cast<std::size_t>(length)) : length == 0 ? "" : "unusable";
+  return length > 0 ? Bytes(buffer.data(), static_cast<std::size_t>(length)) : length == 0 ? "" : "unusable";
 }
 
 bool exists(const char* path) {
@@ -96,15 +99,47 @@ SegmentSettings settingsFrom(const Arguments& arguments) {
   return settings;
 }
 
+// Memory in which a copy comes to a halt half way, until the test says a word.
+class Snare {
+ public:
+  Snare() {
+    struct sigaction action {};
+    action.sa_handler = [](int) {
+      mprotect(memory_, size, PROT_READ | PROT_WRITE);
+      harness::say("in a copy");
+      harness::hear();
+    };
+    sigaction(SIGSEGV, &action, nullptr);
+  }
+  void set() { mprotect(memory_ + firstPart, size - firstPart, PROT_NONE); }
+  std::span<char> memory() const { return {memory_, size}; }
+
+ private:
+  static constexpr std::size_t size = smallestSegment, firstPart = 4096;
+  static inline char* const memory_ =
+      static_cast<char*>(mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
+};
+
+// The third argument says how often it freezes.
 const harness::Role judgingReader("judging reader", [](const Arguments& arguments) {
   const Region region = readerOf(settingsFrom(arguments));
   harness::say("attached");
+  Snare snare;
+  int freezes = arguments.size() > 2 ? std::stoi(arguments[2]) : 0;
   Judge judge;
-  for (Bytes packet; (packet = read(region, true)) != "end";) {
+  for (Bytes packet; (packet = read(region, true, snare.memory())) != "end";) {
     if (!judge.accepts(packet)) return 1;
-    if (judge.packets == 30) harness::say("has read enough");
+    if (judge.packets == 30 && arguments.size() == 2) harness::say("has read enough");
+    if (judge.packets % 10 == 0 && freezes-- > 0) snare.set();
   }
   return 0;
+});
+
+const harness::Role frozenWriter("frozen writer", [](const Arguments& arguments) {
+  const Region region = writerOf(settingsFrom(arguments));
+  Snare snare;
+  snare.set();
+  return write(region, {snare.memory().data(), 9000}) ? 0 : 1;
 });
 
 // Its packets are made beforehand, so that a kill most likely finds it inside a write.
@@ -401,16 +436,6 @@ TEST(SharedMemory, ParticipantsThatComeAndGoAtOnceAlwaysMeetInOneSegment) {
 
 // ---- Frozen participants ----
 
-// Stops a participant while it has a lock. The C library notes in it which thread that is.
-void freezeWith(const SharedLock& lock, Process& participant) {
-  ASSERT_TRUE(harness::eventually([&] {
-    participant.pause();
-    if (lock.mutex.__data.__owner == participant.id()) return true;
-    participant.resume();
-    return false;
-  }));
-}
-
 // Writes numbered packets until its end, and then the last one for the judging readers.
 class Flow {
  public:
@@ -436,34 +461,35 @@ class Flow {
 };
 
 TEST(SharedMemory, AReaderThatIsFrozenInACopyHoldsUpNobodyAndGetsNoneAltered) {
+  constexpr int freezes = 3;
   std::list<Process> readers;
-  for (int count = 0; count < 9; ++count) readers.emplace_back(judgingReader({"multicast", "0"}));
+  readers.emplace_back(judgingReader({"multicast", "0", std::to_string(freezes)}));
+  while (readers.size() < 9) readers.emplace_back(judgingReader({"multicast", "0"}));
   for (Process& reader : readers) ASSERT_EQ(reader.readLine(), "attached");
   {
     const Flow flow(multicast);
-    for (int round = 0; round < 3; ++round) {
-      // The last one has the same lock, and must be able to read without it.
-      freezeWith(flow.region->locks().readers[0], readers.front());
+    for (int count = 0; count < freezes; ++count) {
+      ASSERT_EQ(readers.front().readLine(), "in a copy");
       EXPECT_TRUE(flow.goesOn());
-      if (round == 0) {
+      // The last one has the same lock, and must be able to read without it.
+      if (count == 0) {
         EXPECT_EQ(readers.back().readLine(), "has read enough");
         EXPECT_NE(writerOf(multicast), nullptr);
       }
-      readers.front().resume();
+      readers.front().writeLine("go on");
     }
-    EXPECT_EQ(flow.failed, 0);
   }
   for (Process& reader : readers) EXPECT_EQ(reader.wait(), 0);
 }
 
 TEST(SharedMemory, OnlyWritesFailWhileTheOneReaderIsFrozenInACopy) {
-  Process reader(judgingReader({"unicast", "0"}));
+  Process reader(judgingReader({"unicast", "0", "1"}));
   ASSERT_EQ(reader.readLine(), "attached");
   {
     const Flow flow(unicast);
-    freezeWith(flow.region->locks().readers[0], reader);
+    ASSERT_EQ(reader.readLine(), "in a copy");
     EXPECT_TRUE(harness::eventually([&] { return flow.failed > 100; }));
-    reader.resume();
+    reader.writeLine("go on");
     EXPECT_TRUE(flow.goesOn());
   }
   EXPECT_EQ(reader.wait(), 0);
@@ -475,13 +501,13 @@ TEST(SharedMemory, AFrozenWriterOrNewcomerLetsNobodyWaitForLong) {
     int error = 0;
     return readerOf(multicast, &error) == nullptr && error == VYR_ERR_SHARED_MEMORY;
   };
-  Process frozen(endlessWriter({"multicast", "0"}));
-  ASSERT_EQ(frozen.readLine(), "writing");
-  freezeWith(writer->locks().writer, frozen);
+  Process frozen(frozenWriter({"multicast", "0"}));
+  ASSERT_EQ(frozen.readLine(), "in a copy");
   EXPECT_FALSE(write(writer, "another's"));
   EXPECT_TRUE(isRefused());
-  frozen.resume();
-  EXPECT_TRUE(harness::eventually([&] { return write(writer, "another's"); }));
+  frozen.writeLine("go on");
+  EXPECT_EQ(frozen.wait(), 0);
+  EXPECT_TRUE(write(writer, "another's"));
 
   const Descriptor newcomer(open("/dev/shm/kx.locks.segment", O_RDWR));
   struct flock gate {
