@@ -106,8 +106,10 @@ class Snare {
     struct sigaction action {};
     action.sa_handler = [](int) {
       mprotect(memory_, size, PROT_READ | PROT_WRITE);
-      harness::say("in a copy");
-      harness::hear();
+      // A signal handler has no other way to say and hear a line.
+      if (::write(STDOUT_FILENO, "in a copy\n", 10) < 0) _exit(1);
+      for (char heard = 0; heard != '\n' && ::read(STDIN_FILENO, &heard, 1) == 1;) {
+      }
     };
     sigaction(SIGSEGV, &action, nullptr);
   }
