@@ -264,9 +264,9 @@ bool attach(const Attachment& attachment, bool reader) {
   if (!enterRing(region, reader, attachment.deadline))
     return SHM_is_unusable(region) ? attachment.refuse(VYR_ERR_INTERNAL, messages::unusable)
                                    : attachment.callFailed("pthread_mutex_lock", ETIMEDOUT);
-  return (setByteLock(region.lockObject, Byte::presence, F_RDLCK) &&
-          setByteLock(region.lockObject, Byte::gate, F_UNLCK)) ||
-         attachment.callFailed("fcntl", errno);
+  region.attached = setByteLock(region.lockObject, Byte::presence, F_RDLCK) &&
+                    setByteLock(region.lockObject, Byte::gate, F_UNLCK);
+  return region.attached || attachment.callFailed("fcntl", errno);
 }
 
 }  // namespace
@@ -278,7 +278,7 @@ SharedObject::~SharedObject() {
 VyrShmRegion::~VyrShmRegion() {
   if (!lockObject.descriptor || inForkedProcess()) return;
   // Objects that are left behind serve the next participant, who starts them afresh.
-  if (passGateBefore(lockObject, deadlineIn(longestAttachMilli)) && isLinked(lockObject) &&
+  if (passGateBefore(lockObject, deadlineIn(attached ? longestAttachMilli : 0)) && isLinked(lockObject) &&
       isAlone(lockObject)) {
     if (ringObject.descriptor) shm_unlink(ringObject.path.c_str());
     shm_unlink(lockObject.path.c_str());

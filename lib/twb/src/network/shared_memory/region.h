@@ -103,6 +103,7 @@ struct VyrShmRegion {
   bool unicast = false;
   FaultPolicy faultPolicy = FaultPolicy::ignore;
   SharedObject lockObject, ringObject;
+  bool attached = false;
 
   std::atomic<bool> active{true};
   std::atomic<std::uint32_t> waits{0};
