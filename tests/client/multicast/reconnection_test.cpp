@@ -176,12 +176,11 @@ class ChangedTopic : public Site {
     queueManager->breakConnections();
     for (Application* application : all)
       EXPECT_EQ((*application)(line("event handler", KXRC_RECONNECT_FAILED)), "connection");
-    for (Application* application : {&publisher, &getter})
-      EXPECT_EQ((*application)("failed"), "2, 2564 sport/tennis");
+    for (Application* application : all) EXPECT_EQ((*application)("failed"), "2, 2564 sport/tennis");
     EXPECT_EQ(publisher("put h lost"), "2, 2548");
     EXPECT_EQ(getter("unsubscribe h"), "2, 2548");
     for (Application* application : all) {
-      EXPECT_EQ((*application)("close h"), application == &consumer ? "2, 2500" : "2, 2548");
+      EXPECT_EQ((*application)("close h"), "2, 2548");
       EXPECT_EQ((*application)("disconnect"), "2, 2009");
     }
     EXPECT_EQ(queueManager->counters().connects, connects + 3);
