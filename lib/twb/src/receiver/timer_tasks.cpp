@@ -51,19 +51,21 @@ class Census {
 
 // ---- Alerts ----
 
-// What a taker would be told now.
-PoolState probe(VyrBufferPool& pool) {
+// What a taker would be told now. The buffer that raises an alert counts in what the alert tells.
+PoolCounts probe(VyrBufferPool& pool) {
   PoolState state = PoolState::normal;
-  if (void* buffer = bpool_get(pool, 1, &state)) bpool_put(pool, buffer);
-  return state;
+  void* buffer = bpool_get(pool, 1, &state);
+  PoolCounts counts = bpool_counts(pool);
+  counts.state = state;
+  if (buffer != nullptr) bpool_put(pool, buffer);
+  return counts;
 }
 
-void watchMemory(VyrRxInstance& instance, PoolState state) {
-  const bool alert = state != PoolState::normal;
+void watchMemory(VyrRxInstance& instance, const PoolCounts& pool) {
+  const bool alert = pool.state != PoolState::normal;
   if (instance.advanced.MemoryAlertPctHi == 0 ||
-      (instance.alerts.memory.exchange(state) != PoolState::normal) == alert)
+      (instance.alerts.memory.exchange(pool.state) != PoolState::normal) == alert)
     return;
-  const PoolCounts pool = bpool_counts(*instance.packetPool);
   const auto percent = static_cast<std::int32_t>(std::int64_t{pool.inUse} * 100 / pool.limit);
   vyr_log(instance.logger, alert ? message::memoryAlertOn : message::memoryAlertOff, pool.inUse, pool.limit);
   put_rx_instance_event(instance, alert ? VYR_MEMORY_ALERT_ON : VYR_MEMORY_ALERT_OFF,
@@ -96,9 +98,9 @@ void watchNakRate(VyrRxInstance& instance) {
 
 std::uint64_t alertTask(VyrRxInstance& instance, Tick tick) {
   if (instance.suspended) return tick.now + soon;
-  const PoolState state = probe(*instance.packetPool);
-  watchMemory(instance, state);
-  watchForCrisis(instance, state, tick.now);
+  const PoolCounts pool = probe(*instance.packetPool);
+  watchMemory(instance, pool);
+  watchForCrisis(instance, pool.state, tick.now);
   watchNakRate(instance);
   return tick.now + alertPeriod;
 }
