@@ -79,7 +79,9 @@ enum class Entry { granted, afterHandover, refused };
 
 // A broken connection that is reconnectable may only not be queued yet.
 bool isLost(const RKXC* connection) {
-  return (connection->Flags & connBroken) != 0 && (connection->ReconnectStatus & reconnectPossible) == 0;
+  const std::uint32_t status = connection->ReconnectStatus;
+  return (status & reconnectGivenUp) != 0 ||
+         ((connection->Flags & connBroken) != 0 && (status & reconnectPossible) == 0);
 }
 
 // Every verb asks, so it costs no lock while there is none.

@@ -197,6 +197,7 @@ void rrcReconnectFailed(Work* work, RKXC* connection) {
   leaveNewSession(work, connection);
   SessionLock lock(connection);
   connection->Reconnect = {KXCC_FAILED, KXRC_RECONNECT_FAILED};  // for a handler that asks the status verb
+  connection->ReconnectStatus |= reconnectGivenUp;
   lock.release();
   tellEventHandler(work, connection, KXCC_FAILED, KXRC_RECONNECT_FAILED);
   lock.take();

@@ -52,6 +52,7 @@ constexpr std::uint32_t connClientConversion = 0x80000000;
 // Bits of RKXC::ReconnectStatus.
 constexpr std::uint32_t reconnectPossible = 0x1;
 constexpr std::uint32_t reconnectRequested = 0x2;
+constexpr std::uint32_t reconnectGivenUp = 0x4;  // from before the event handler hears of it
 
 // Bits of RKXC::TransactionFlags.
 constexpr std::uint32_t transactionXaOpenDone = 0x2;

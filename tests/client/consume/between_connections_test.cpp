@@ -171,4 +171,29 @@ TEST_F(Callbacks, LeaveALostConnectionToThoseWhoAskForTheCause) {
   }
 }
 
+TEST_F(Callbacks, LeaveTheConnectionToOthersAsSoonAsTheHandlerHearsThatItsReconnectionHasFailed) {
+  begin({}, KXCNO_HANDLE_SHARE_BLOCK | KXCNO_RECONNECT_Q_MGR);
+  std::optional<std::jthread> thread;
+  Answer ofCommit = done;
+  std::atomic<bool> hasAnswer = false;
+  Listener consumer, handler;
+  handler.action = [&](const Call& call) {
+    if (call.context->Reason != KXRC_RECONNECT_FAILED) return;
+    thread.emplace([&] {
+      ofCommit = application_->commit();
+      hasAnswer = true;
+    });
+    EXPECT_TRUE(eventually([&] { return hasAnswer || recordOf(hconn())->Owner != nullptr; }));
+  };
+  ASSERT_EQ(handler.handleEvents(hconn()), done);
+  ASSERT_EQ(consumer.consume(hconn(), open()), done);
+  ASSERT_EQ(control(hconn(), KXOP_START), done);
+  queueManager_->stop();
+  queueManager_->start("ANOTHER");
+  EXPECT_EQ(consumer.await(1), Log{"2009"});
+  thread.reset();
+  EXPECT_EQ(ofCommit, failed(KXRC_RECONNECT_FAILED));
+  end();
+}
+
 }  // namespace
