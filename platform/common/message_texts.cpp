@@ -365,6 +365,7 @@ constexpr MessageText texts[] = {
     {0x20009518, "There is no client channel definition table {T1}. Check KXSERVER, KXCHLLIB, KXCHLTAB and the configuration file. A connect under TLS without TLS options can do without the table: set ClientRevocationChecks=Optional."},
     {0x20009519, "There is no definition of channel {T1}[ in {T2}]."},
     {0x20009520, "The partner[ {T2}][ (queue manager {T3})] has no definition of the channel[ {T1}]. Define the channel there, or correct its name."},
+    {0x20009521, "No channel in the table[ {T1}] leads to queue manager {T2}."},
     {0x20009522, "The command works only on the client channel table. Leave CHLTABLE out, or give CHLTABLE(CLNTTBL)."},
     {0x20009523, "The partner[ {T2}] reports that the channel[ {T1}] broke the protocol: error {N1}[, value {N2}]."},
     {0x20009524, "The partner[ {T2}] of the channel[ {T1}] cannot connect to its queue manager[ {T3}]. Check that the queue manager is running."},

@@ -66,6 +66,8 @@ std::int32_t rcafBuildListFromTable(Work* work, std::string_view qmName, const s
 
   const auto built = std::make_shared<rcafCHANNELLIST>();
   const bool isComplete = readCandidates(work, table, qmName, built.get());
+  if (!isComplete && built->Entries.empty()) return trace.result(KXRC_QUEUE_MANAGER_NAME_INVALID);
+  built->TableName = withoutUser(table->Origin.Name);
   rcafShuffleWeighted(built.get());
   *candidates = {built, table->Origin, isComplete};
   return 0;

@@ -6,6 +6,7 @@
 #include <atomic>
 #include <cstdint>
 #include <deque>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -27,6 +28,7 @@ struct rcafCHANNELLIST {
   std::deque<rcafCHANNELENTRY> Entries;
   std::vector<rcafCHANNELENTRY*> Alphabetical;  // those without a weight, as they were found
   std::vector<rcafCHANNELENTRY*> Weighted;      // in an order that is always the same on this host
+  std::string TableName;                        // where they were read, as messages may show it
 };
 
 CandidateList rcafBuildListFromChannelDef(const ChannelDefinition& definition);

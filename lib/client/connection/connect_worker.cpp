@@ -7,6 +7,7 @@
 #include <string_view>
 #include <utility>
 
+#include "lib/client/channels/channel_table.h"
 #include "lib/client/connection/application_definition.h"
 #include "lib/client/connection/channel_candidates.h"
 #include "lib/client/connection/channel_choice.h"
@@ -34,6 +35,7 @@ namespace kx {
 namespace {
 
 constexpr std::uint32_t historyConnect = 0x07;
+constexpr ResultCode noChannelToQueueManager = resultCode(0x20009521);
 
 struct ConnectCall {
   Work* work;
@@ -218,6 +220,20 @@ bool tryCandidate(ConnectCall& call, rcafCHANNELENTRY* candidate) {
   return !call.failed();
 }
 
+// The list lacks a channel with the name that the application gave, or is empty.
+void refuseWithoutChannel(ConnectCall& call, const rcafCHANNELLIST& list) {
+  xtr_parms("No channel found");
+  if (list.Entries.empty()) {
+    const auto qmName = nameForCandidates(call);
+    rrxError2(&call.work->Error, noChannelToQueueManager,
+              {.text = {list.TableName, qmName.empty() ? "'' (the name is blank)" : qmName}});
+  } else {
+    const auto& name = call.options.ClientConnPtr->ChannelName;
+    rrxError2(&call.work->Error, noSuchDefinition, {.text = {fieldText(name), list.TableName}});
+  }
+  call.refuse(KXRC_QUEUE_MANAGER_NAME_INVALID);
+}
+
 void connectOverCandidates(ConnectCall& call, const rcafCHANNELLIST& list) {
   const std::int32_t use = call.options.Options;
   const bool isNamed = (use & KXCNO_DEFINITION_SELECTS_CHANNEL) != 0;
@@ -227,10 +243,7 @@ void connectOverCandidates(ConnectCall& call, const rcafCHANNELLIST& list) {
   else if (auto* named = rcafFindSpecificChannel(list, call.options.ClientConnPtr->ChannelName))
     candidates = {named};
 
-  if (candidates.empty()) {
-    xtr_parms("No channel found");
-    call.refuse(KXRC_QUEUE_MANAGER_NAME_INVALID);
-  }
+  if (candidates.empty()) refuseWithoutChannel(call, list);
   for (rcafCHANNELENTRY* candidate : candidates) {
     const bool connected = tryCandidate(call, candidate);
     if (!isNamed) candidate->FailureTime = connected ? 0 : xcsQueryTime();

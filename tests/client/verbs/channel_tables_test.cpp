@@ -82,6 +82,18 @@ class ChannelTables : public TableFixture {
     }
   }
 
+  // What the error log has got since the last call, without times and places.
+  std::string newInLog() {
+    const std::string log = directory_.read("errors/error.log");
+    std::string messages;
+    for (std::size_t place = logged_; (place = log.find(" ZVT", place)) != std::string::npos; ++place) {
+      const std::size_t end = log.rfind(" (", log.find('\n', place));
+      messages += log.substr(place + 1, end - place - 1) + "\n";
+    }
+    logged_ = log.size();
+    return messages;
+  }
+
   // The channel that leads to this queue manager, or the reason why none does.
   std::string channelTo(const char* qmName) {
     Application application(queueManager_);
@@ -113,6 +125,7 @@ class ChannelTables : public TableFixture {
   }
 
   standin::QueueManager queueManager_;
+  std::size_t logged_ = 0;
 };
 
 TEST_F(ChannelTables, LeadToEveryQueueManager) {
@@ -139,6 +152,35 @@ TEST_F(ChannelTables, AreFetchedOnceForEveryName) {
   defineGeneric();
   server.answer("200 OK", "Thu, 01 Jan 1970 00:16:41 GMT", directory_.read("table"));
   EXPECT_EQ(channelTo("OTHER"), "Z.ANY.2");
+}
+
+// Also when it is known from an earlier connect that the table has none.
+TEST_F(ChannelTables, AreNamedInTheLogWhenTheyDoNotLeadToAQueueManager) {
+  const std::string none = std::to_string(KXRC_QUEUE_MANAGER_NAME_INVALID);
+  const auto message = [](const std::string& table, const std::string& qmName) {
+    return "ZVT9521 E No channel in the table " + table + " leads to queue manager " + qmName + ".\n";
+  };
+  for (int connects = 0; connects < 2; ++connects) {
+    EXPECT_EQ(channelTo("OTHER"), none);
+    EXPECT_EQ(newInLog(), message(path_, "OTHER"));
+  }
+  EXPECT_EQ(channelTo(""), none);
+  EXPECT_EQ(newInLog(), message(path_, "'' (the name is blank)"));
+
+  Application application(queueManager_);
+  KXCNO options = KXCNO_DEFAULT;
+  options.Version = 2;
+  options.Options = KXCNO_DEFINITION_SELECTS_CHANNEL;
+  options.ClientConnPtr = &application.definition;
+  KXCONNX("QM1", &options, &application.hconn, &application.answer.compCode, &application.answer.reason);
+  EXPECT_EQ(application.answer, failed(KXRC_QUEUE_MANAGER_NAME_INVALID));
+  EXPECT_EQ(newInLog(), "ZVT9519 E There is no definition of channel APPLICATION in " + path_ + ".\n");
+
+  HttpServer server;
+  server.answer("200 OK", "Thu, 01 Jan 1970 00:16:40 GMT", directory_.read("table"));
+  setenv("KXCCDTURL", server.url("clerk:secret@").c_str(), 1);
+  EXPECT_EQ(channelTo("OTHER.BY.URL"), none);
+  EXPECT_EQ(newInLog(), message(server.url("***@"), "OTHER.BY.URL"));
 }
 
 // What a connect found stays good for later ones until the file's time, size or place changes.
