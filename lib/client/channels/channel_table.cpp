@@ -99,10 +99,10 @@ std::string nameOfTable(const Work* work, const TableRequest& request) {
 }
 
 ResultCode locateTable(const Work* work, const TableRequest& request, std::string* path) {
-  const auto url = environmentPath("KXCCDTURL");
-  if (url && request.use == TableUse::read && work->Configuration.Read != 0) {
-    xtr_parms("Using KXCCDTURL specified channel table of %s", withoutUser(*url).c_str());
-    *path = *url;
+  const std::string url = environmentPath("KXCCDTURL").value_or("");
+  if (!url.empty() && request.use == TableUse::read && work->Configuration.Read != 0) {
+    xtr_parms("Using KXCCDTURL specified channel table of %s", withoutUser(url).c_str());
+    *path = url;
     return rcOk;
   }
   const ResultCode result = directoryOfTable(work, request, path);

@@ -28,14 +28,15 @@ constexpr struct {
 } transports[] = {
     {"TCP", transportTcp}, {"NETBIOS", transportNetbios}, {"LU62", transportLu62}, {"SPX", transportSpx}};
 
+// An empty value is none.
 std::optional<std::string> serverConnection(const Work* work) {
   xtr_parms("Looking for ServerConnectionParms / KXSERVER value");
-  if (auto value = environmentText("KXSERVER")) {
+  if (auto value = environmentText("KXSERVER"); value && !value->empty()) {
     xtr_parms("Using KXSERVER value of %s", value->c_str());
     return value;
   }
   const char* const configured = work->Configuration.ServerConnectionParms;
-  if (configured == nullptr) return std::nullopt;
+  if (configured == nullptr || *configured == '\0') return std::nullopt;
   xtr_parms("Using ServerConnectionParms value of %s", configured);
   return configured;
 }

@@ -52,6 +52,7 @@ TEST_F(ServerConnection, GivesADefinitionForEachAddress) {
 }
 
 TEST_F(ServerConnection, ComesFromTheConfigurationWithoutTheVariable) {
+  setenv("KXSERVER", "", 1);
   work_.Configuration.ServerConnectionParms = "CONFIGURED/TCP/host";
   work_.Configuration.DefRecon = KXCNO_RECONNECT;
   ASSERT_EQ(0, kx::rcdParseServerConnParms(&work_, 0, &definition_));
@@ -68,7 +69,6 @@ TEST_F(ServerConnection, IsCheckedForItsForm) {
     std::uint32_t result;
     const char* text;
   } cases[] = {
-      {"", 0x20009566, ""},
       {"A", 0x20009566, "A"},
       {"A/TCP", 0x20009566, "A/TCP"},
       {"A/TCPIP/host", 0x20009221, "TCPIP"},

@@ -183,6 +183,14 @@ TEST_F(ChannelTables, AreNamedInTheLogWhenTheyDoNotLeadToAQueueManager) {
   EXPECT_EQ(newInLog(), message(server.url("***@"), "OTHER.BY.URL"));
 }
 
+// An empty variable names nothing.
+TEST_F(ChannelTables, AreNotHiddenByEmptyVariables) {
+  setenv("KXSERVER", "", 1);
+  setenv("KXCCDTURL", "", 1);
+  EXPECT_EQ(channelTo("QM1"), "TO.QM1.9");
+  EXPECT_EQ(newInLog().find("ZVT95"), std::string::npos);
+}
+
 // What a connect found stays good for later ones until the file's time, size or place changes.
 TEST_F(ChannelTables, AreReadOnceForEveryName) {
   EXPECT_EQ(channelTo("QM1"), "TO.QM1.9");
