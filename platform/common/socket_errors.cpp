@@ -1,5 +1,7 @@
 #include "platform/common/socket_errors.h"
 
+#include <netdb.h>
+
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
@@ -50,6 +52,11 @@ constexpr SocketError socketErrors[]{
     {EINVAL, socketInvalidArgument},
 };
 
+constexpr SocketError resolverErrors[]{
+    {EAI_NONAME, socketHostNotFound}, {EAI_AGAIN, socketTryAgain},       {EAI_FAIL, socketNoRecovery},
+    {EAI_NODATA, socketNoAddress},    {EAI_ADDRFAMILY, socketNoAddress}, {EAI_MEMORY, socketNoBuffers},
+};
+
 }  // namespace
 
 std::int32_t socketErrorFromSystem(int systemError) {
@@ -57,9 +64,18 @@ std::int32_t socketErrorFromSystem(int systemError) {
   return found != std::end(socketErrors) ? found->number : socketInvalidArgument;
 }
 
+std::int32_t socketErrorFromResolver(int resolverError) {
+  if (resolverError == EAI_SYSTEM) return socketErrorFromSystem(errno);
+  const auto* found = std::ranges::find(resolverErrors, resolverError, &SocketError::system);
+  return found != std::end(resolverErrors) ? found->number : socketNoRecovery;
+}
+
 const char* socketErrorWords(std::int32_t number) {
-  const auto* found = std::ranges::find(socketErrors, number, &SocketError::number);
-  return found != std::end(socketErrors) ? strerrordesc_np(found->system) : nullptr;
+  if (const auto* found = std::ranges::find(socketErrors, number, &SocketError::number);
+      found != std::end(socketErrors))
+    return strerrordesc_np(found->system);
+  const auto* found = std::ranges::find(resolverErrors, number, &SocketError::number);
+  return found != std::end(resolverErrors) ? gai_strerror(found->system) : nullptr;
 }
 
 }  // namespace kx

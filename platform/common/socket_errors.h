@@ -33,9 +33,15 @@ constexpr std::int32_t socketTimedOut = 10060;
 constexpr std::int32_t socketConnectionRefused = 10061;
 constexpr std::int32_t socketHostDown = 10064;
 constexpr std::int32_t socketHostUnreachable = 10065;
+constexpr std::int32_t socketHostNotFound = 11001;  // from here on by the resolver
+constexpr std::int32_t socketTryAgain = 11002;
+constexpr std::int32_t socketNoRecovery = 11003;
+constexpr std::int32_t socketNoAddress = 11004;
 
 // The number for an errno value; 10022 for one that has none of its own.
 std::int32_t socketErrorFromSystem(int systemError);
+// The same for what getaddrinfo answers.
+std::int32_t socketErrorFromResolver(int resolverError);
 // What the system calls the error: "Connection refused". Null for any other number.
 const char* socketErrorWords(std::int32_t number);
 

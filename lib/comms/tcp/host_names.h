@@ -33,7 +33,7 @@ SocketAddress endpointOf(const HostAddresses& addresses, int family, std::int32_
 
 inline constexpr std::size_t addressTextSize = INET6_ADDRSTRLEN;
 
-// 0 or hostNotAvailable, which the caller reports.
+// 0 or hostNotAvailable, which the caller reports with the resolver's error, now the thread's socket error.
 std::int32_t cciTcpResolveHostName(Work* work, const char* host, HostAddresses* addresses);
 
 // Gives the numeric text, and the host's name if the conversation looks names up, else the numeric text once

@@ -30,6 +30,12 @@ std::int32_t connectTimeout(const Work* work, const CONV* conversation) {
   return definition != nullptr && definition->Cd.ClientChannelWeight != 0 ? weightedConnectTimeout : 0;
 }
 
+// A colon before the port is the usual slip.
+std::string unknownHost(const std::string& host) {
+  constexpr const char* advice = " (no host name; an address is written host(port))";
+  return host.find(':') == std::string::npos ? host : host + advice;
+}
+
 std::int32_t findPartner(Work* work, const TransportConfig* config, CONV* conversation,
                          ConnectTarget* target) {
   const auto partner = parseConnectionName({config->ConnectionName, sizeof config->ConnectionName});
@@ -42,9 +48,9 @@ std::int32_t findPartner(Work* work, const TransportConfig* config, CONV* conver
   target->addresses.v4.sin_port = target->addresses.v6.sin6_port = htons(target->port);
 
   if (cciTcpResolveHostName(work, target->host.c_str(), &target->addresses) == 0) return 0;
-  return cciReportError2(
-      &conversation->Memory, hostNotAvailable,
-      {.number = {lastSocketError()}, .text = {target->host, tcpName, channelOrUnknown(conversation)}});
+  return cciReportError2(&conversation->Memory, hostNotAvailable,
+                         {.number = {lastSocketError()},
+                          .text = {unknownHost(target->host), tcpName, channelOrUnknown(conversation)}});
 }
 
 void noteLocalAddress(Work* work, CONV* conversation) {

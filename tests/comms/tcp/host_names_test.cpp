@@ -192,6 +192,26 @@ TEST_F(HostNames, AnAddressFillsItsField) {
             std::string(text, kx::partnerNameLength));
 }
 
+using UnknownNames = VerbTest;
+
+TEST_F(UnknownNames, AreExplainedInTheErrorLog) {
+  constexpr std::string_view resolverSays = "the return code is 11001 (0x2AF9), Name or service not known.";
+  const std::pair<std::string_view, std::string_view> names[] = {
+      {"unknown.example(1414)", " to unknown.example over TCP/IP"},
+      {"127.0.0.1:1414", " to 127.0.0.1:1414 (no host name; an address is written host(port)) over TCP/IP"}};
+  application_.disconnect();
+  for (const auto& [name, explanation] : names) {
+    Application lost(queueManager_);
+    std::memset(lost.definition.ConnectionName, 0, sizeof lost.definition.ConnectionName);
+    name.copy(lost.definition.ConnectionName, sizeof lost.definition.ConnectionName);
+    EXPECT_EQ(lost.connect(), failed(KXRC_HOST_NOT_AVAILABLE));
+    const std::string log = directory_.read("errors/error.log");
+    const auto message = log.substr(log.rfind("ZVT9202"));
+    EXPECT_NE(message.find(explanation), std::string::npos) << message;
+    EXPECT_NE(message.find(resolverSays), std::string::npos) << message;
+  }
+}
+
 // ---- A resolver that takes its time ----
 
 class SlowNames : public VerbTest {
