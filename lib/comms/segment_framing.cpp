@@ -25,6 +25,10 @@ enum EyeCatcher : std::uint32_t {
   tshcEbcdic = 0xE3E2C8C3,
 };
 
+// Of TLS.
+constexpr std::uint8_t handshakeRecord = 0x16;
+constexpr std::uint8_t leastMajorVersion = 3;
+
 // 0 when the data begins with no header.
 std::uint32_t headerLength(const char* data) {
   switch (bigEndian(data)) {
@@ -59,10 +63,13 @@ SegmentFrame frameSegment(const char* data, std::uint32_t held, std::uint32_t la
   return {cut ? Framing::bad : Framing::complete, length};
 }
 
+bool startsTlsAnswer(const char* data) {
+  constexpr char alertRecord = 0x15;
+  return (data[0] == alertRecord || data[0] == handshakeRecord) && data[1] == leastMajorVersion;
+}
+
 bool startsTlsHandshake(const char* data) {
-  constexpr std::uint8_t handshakeRecord = 0x16;
   constexpr std::uint8_t clientHello = 1;
-  constexpr std::uint8_t leastMajorVersion = 3;
   const auto byte = [data](int offset) { return static_cast<std::uint8_t>(data[offset]); };
   if (byte(0) == handshakeRecord && byte(1) >= leastMajorVersion && byte(5) == clientHello) return true;
   // The older form has a header of two or three bytes.

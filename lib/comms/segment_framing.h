@@ -21,6 +21,9 @@ SegmentFrame frameSegment(const char* data, std::uint32_t held, std::uint32_t la
 // True for one of the header forms, in ASCII or EBCDIC. Reads 4 bytes.
 bool startsSegment(const char* data);
 
+// True for a TLS alert or handshake record. Reads 2 bytes.
+bool startsTlsAnswer(const char* data);
+
 // True when the bytes open a TLS handshake. Reads tlsHandshakePrefix bytes.
 constexpr std::uint32_t tlsHandshakePrefix = 8;
 bool startsTlsHandshake(const char* data);

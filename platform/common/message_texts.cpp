@@ -298,7 +298,7 @@ constexpr MessageText texts[] = {
     {0x20009204, "The user identifier or password was not accepted by {T1} over {T2}[, call {T3}]; the return code is {N1}."},
     {0x20009206, "Data could not be sent[ to {T1}][ over {T2}][, call {T3}]; the return code is {N1} ({N1:x}){N1:words}. Check the network and the partner."},
     {0x20009207, "Unexpected bytes arrived from {T1} over {T2}[ on channel {T3}]. Check that the program at the other end is a queue manager or client."},
-    {0x20009208, "Data could not be received[ from {T1}][ over {T2}][, call {T3}]; the return code is {N1} ({N1:x}){N1:words}. Check the network and the partner."},
+    {0x20009208, "Data could not be received[ from {T1}][ over {T2}]; the return code is {N1} ({N1:x}){N1:words}[, call {T3}]. Check the network and the partner."},
     {0x20009209, "The partner[ {T1}] ended the[ {T2}] connection[ of channel {T3}]. Its error log may tell why."},
     {0x20009210, "The {T2} listener could not accept a conversation[, call {T3}]; the return code is {N1}{N1:words}."},
     {0x20009211, "There is not enough memory[ for the {T2} listener]. Free some memory and try again."},

@@ -2,6 +2,7 @@
 // that is handed out stays in the receive buffer for the next call.
 #include <algorithm>
 #include <cstring>
+#include <string>
 
 #include "lib/client/records/transport_config.h"
 #include "lib/comms/segment_framing.h"
@@ -14,6 +15,27 @@
 
 namespace kx {
 namespace {
+
+// ---- A partner that expects TLS ----
+
+// Where a channel in plain meets it, it answers with a TLS record or ends the connection.
+bool awaitsFirstAnswerInPlain(const CONV* conversation) {
+  return conversation->Outbound != 0 && conversation->SecureType == securePlain &&
+         !hasOption(conversation, convHasReceived);
+}
+
+// For the last insert of a message about the end of the connection.
+std::string withTlsAdvice(const CONV* conversation, std::string_view insert) {
+  constexpr const char* advice = ". The partner may expect TLS, but the channel names no CipherSpec";
+  return std::string(insert) + (awaitsFirstAnswerInPlain(conversation) ? advice : "");
+}
+
+std::int32_t reportTlsAnswer(Work* work, CONV* conversation) {
+  const auto channel = std::string(channelOrUnknown(conversation)) +
+                       ". The partner expects TLS, but the channel names no CipherSpec";
+  return cciReportError2(&conversation->Memory, badDataReceived,
+                         {.text = {PartnerText(work, conversation), tcpName, channel}});
+}
 
 // ---- Reading bytes ----
 
@@ -60,15 +82,16 @@ std::int32_t afterFailedRead(Work* work, CONV* conversation, PartnerSilence* sil
       return hasTimedOut(conversation, *silence) ? reportReceiveTimeout(conversation, error, "recv()") : 0;
     default:
       if (socketIsClosed(conversation)) return connectionClosed;
-      return reportFailedCall(conversation, receiveFailed, error, " recv()", PartnerText(work, conversation));
+      return reportFailedCall(conversation, receiveFailed, error, withTlsAdvice(conversation, " recv()"),
+                              PartnerText(work, conversation));
   }
 }
 
 std::int32_t reportClosedByPartner(Work* work, CONV* conversation) {
   if (socketIsClosed(conversation)) return connectionClosed;
-  return cciReportError2(
-      &conversation->Memory, connectionClosed,
-      {.text = {PartnerText(work, conversation), tcpName, channelOrUnknown(conversation)}});
+  return cciReportError2(&conversation->Memory, connectionClosed,
+                         {.text = {PartnerText(work, conversation), tcpName,
+                                   withTlsAdvice(conversation, channelOrUnknown(conversation))}});
 }
 
 // Reads what the socket has, or waits until it has something. *count: room in, bytes out.
@@ -164,6 +187,9 @@ std::int32_t receiveSegment(Work* work, CONV* conversation, std::uint32_t* lengt
     const auto held = conversation->RecvBytesHeld;
     const auto frame = frameSegment(conversation->RecvBuffer, held, room);
     if (frame.state == Framing::complete) return handOut(work, conversation, frame.length, length, segment);
+    if (frame.state == Framing::bad && awaitsFirstAnswerInPlain(conversation) &&
+        startsTlsAnswer(conversation->RecvBuffer))
+      return reportTlsAnswer(work, conversation);
     if (frame.state == Framing::bad && (!mayOpenTls || held >= tlsHandshakePrefix)) {
       const auto result = mayOpenTls ? acceptHandshake(work, conversation) : badDataReceived;
       return result == badDataReceived ? reportBadData(work, conversation) : result;

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <functional>
 #include <random>
 #include <thread>
 #include <vector>
@@ -69,6 +70,8 @@ TEST_F(SegmentsOverTcp, APartnerThatIsGoneEndsTheConversation) {
   EXPECT_EQ(kx::conversationBroken, send(makeSegment("late")));
 
   connect();
+  partner.send(makeSegment("last"));
+  EXPECT_EQ(0, receive());
   partner.reset();
   EXPECT_EQ(kx::receiveFailed, receive());
   EXPECT_EQ("20009208 10054 10054 [" + listener.address() + "][TCP/IP][ recv()]", errorText());
@@ -82,6 +85,27 @@ TEST_F(SegmentsOverTcp, ForeignDataEndsTheConversation) {
   partner.send("GET / HTTP/1.1\r\n\r\n");
   EXPECT_EQ(kx::badDataReceived, receive());
   EXPECT_EQ("20009207 0 0 [" + listener.address() + "][TCP/IP][TO.PARTNER]", errorText());
+}
+
+// What a channel in plain meets at a port that speaks TLS.
+TEST_F(SegmentsOverTcp, APartnerThatExpectsTlsIsToldFromOthers) {
+  using namespace std::string_literals;
+  const std::string mayExpect = ". The partner may expect TLS, but the channel names no CipherSpec]";
+  const std::string expects = ". The partner expects TLS, but the channel names no CipherSpec]";
+  const std::string alert = "\x15\x03\x01\0\x02\x02\x46"s, handshake = "\x16\x03\x03\0\x04\0\0\0\0"s;
+  const struct {
+    std::function<void()> answer;
+    std::string error, advice;
+  } cases[] = {{[&] { partner.reset(); }, "20009208 10054 10054 ", "[ recv()" + mayExpect},
+               {[&] { partner.end(); }, "20009209 0 0 ", "[TO.PARTNER" + mayExpect},
+               {[&] { partner.send(alert); }, "20009207 0 0 ", "[TO.PARTNER" + expects},
+               {[&] { partner.send(handshake); }, "20009207 0 0 ", "[TO.PARTNER" + expects}};
+  for (const auto& [answer, error, advice] : cases) {
+    connect();
+    answer();
+    EXPECT_NE(0, receive());
+    EXPECT_EQ(error + "[" + listener.address() + "][TCP/IP]" + advice, errorText());
+  }
 }
 
 TEST_F(SegmentsOverTcp, ThePeekCheckLooksBehindASegment) {

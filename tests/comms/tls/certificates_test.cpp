@@ -123,6 +123,14 @@ TEST_F(SecureChannel, IsNotServedByAPlainQueueManager) {
   EXPECT_EQ(plain.requests(Step::initialData), 0);
 }
 
+TEST_F(SecureChannel, IsAskedForWhereAPlainOneFails) {
+  const Tunnel tunnel = usualTunnel();
+  Application plain(queueManager);
+  setText(plain.definition.ConnectionName, connectionName(tunnel.port()));
+  EXPECT_EQ(plain.connect(), failed(KXRC_HOST_NOT_AVAILABLE));
+  EXPECT_PRED2(contains, newInLog(), "The partner may expect TLS, but the channel names no CipherSpec.");
+}
+
 TEST_F(SecureChannel, TellsOfAPartnerWithOtherSuitesOrVersions) {
   const Tunnel tunnel(queueManager.port(),
                       {{issue({.key = pki::rsaKey()}, &root)}, "sslVersionMin = TLSv1.2\n"});
