@@ -193,6 +193,15 @@ void takeChannelName(Work* work, CONV* conversation, BufferAttribute serverName)
   conversation->Options2 |= convNamedByServerName;
 }
 
+// The partner may have wanted the certificate that the channel's label does not find.
+std::string describeHandshake(Work* work, const CONV* conversation) {
+  std::string call = "htv_secure_soc_init";
+  if (!state.AllowDefaultCert && lookUpLabel(work, conversation->CertificateLabel) == noSuchLabel)
+    call = std::string("no certificate has the label ") + conversation->CertificateLabel +
+           ", so none was presented; " + call;
+  return call;
+}
+
 std::int32_t reportFailedHandshake(Work* work, CONV* conversation, std::int32_t status) {
   std::int32_t error = 0;
   if (cciHtvFuncs.AttributeGetNumericValue(work, conversation->SecureHandle, HTV_LAST_VALIDATION_ERROR,
@@ -203,7 +212,9 @@ std::int32_t reportFailedHandshake(Work* work, CONV* conversation, std::int32_t 
     traceWithEcho(work, consoleTls, "Re-mapping socket closed reason code for client KXI");
     status = closedByPartner;
   }
-  return cciSslReportError(work, conversation, status, "htv_secure_soc_init");
+  const bool isByPartner = status == noCommonSuite || status == badRecord || status == closedByPartner;
+  return cciSslReportError(work, conversation, status,
+                           isByPartner ? describeHandshake(work, conversation) : "htv_secure_soc_init");
 }
 
 std::int32_t shakeHands(Work* work, CONV* conversation, SocketEnd end) {

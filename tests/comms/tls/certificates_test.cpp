@@ -267,6 +267,7 @@ TEST_F(SecureChannel, PresentsTheChannelsLabelAndNeverAnother) {
   EXPECT_EQ(application.connect().compCode, KXCC_FAILED);
   EXPECT_TRUE(eventually([&] { return contains(tunnel.log(), "peer did not return a certificate"); }))
       << tunnel.log();
+  EXPECT_PRED2(contains, newInLog(), "(no certificate has the label ME, so none was presented; ");
 
   setText(application.definition.CertificateLabel, "me");
   setText(application.tls.CertificateLabel, "nobody");
