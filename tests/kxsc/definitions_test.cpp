@@ -190,6 +190,7 @@ TEST_F(Definitions, RefuseWhatIsWrongAndLeaveTheTable) {
     EXPECT_EQ(result.CommandsFailed, 1) << script;
     EXPECT_EQ(result.ReturnCode, KXCMD_COMMAND_FAILED);
   }
+  EXPECT_TRUE(has(run(alter("A", "SSLCIPH(ANY)")).output, "listed in docs/tls.md"));
   const auto result = run(define("B", "LIKE(A)") + "PING QMGR\nDEFINE X\n");
   EXPECT_EQ(result.messages(), "8405 8426 8405 8426 8405 8426");
   EXPECT_EQ(result.SyntaxErrors, 3);
