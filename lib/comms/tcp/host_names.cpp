@@ -43,7 +43,7 @@ bool resolveFamily(const Work* work, const char* host, const addrinfo& hints, Ho
   const int error =
       timedLookup(work, host, "getaddrinfo", [&] { return getaddrinfo(host, nullptr, &hints, &found); });
   if (error != 0) {
-    socketError = socketErrorFromResolver(error);
+    addresses->error = socketErrorFromResolver(error);
     traceWithEcho(work, anyConsoleOption, "getaddrinfo(): %s%s: rc=%d errno=%d",
                   hints.ai_family == AF_INET6 ? "AF_INET6" : "AF_INET",
                   (hints.ai_flags & AI_NUMERICHOST) != 0 ? " & AI_NUMERICHOST" : "", error, errno);

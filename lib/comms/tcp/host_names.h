@@ -15,6 +15,7 @@ namespace kx {
 struct HostAddresses {
   sockaddr_in v4{};
   sockaddr_in6 v6{};
+  std::int32_t error = 0;  // of the last look-up that failed, as a socket error
 
   bool hasV4() const { return v4.sin_family == AF_INET; }
   bool hasV6() const { return v6.sin6_family == AF_INET6; }
@@ -33,7 +34,7 @@ SocketAddress endpointOf(const HostAddresses& addresses, int family, std::int32_
 
 inline constexpr std::size_t addressTextSize = INET6_ADDRSTRLEN;
 
-// 0 or hostNotAvailable, which the caller reports with the resolver's error, now the thread's socket error.
+// 0 or hostNotAvailable, which the caller reports.
 std::int32_t cciTcpResolveHostName(Work* work, const char* host, HostAddresses* addresses);
 
 // Gives the numeric text, and the host's name if the conversation looks names up, else the numeric text once

@@ -49,7 +49,7 @@ std::int32_t findPartner(Work* work, const TransportConfig* config, CONV* conver
 
   if (cciTcpResolveHostName(work, target->host.c_str(), &target->addresses) == 0) return 0;
   return cciReportError2(&conversation->Memory, hostNotAvailable,
-                         {.number = {lastSocketError()},
+                         {.number = {target->addresses.error},
                           .text = {unknownHost(target->host), tcpName, channelOrUnknown(conversation)}});
 }
 

@@ -163,6 +163,8 @@ std::int32_t acceptHandshake(Work* work, CONV* conversation) {
 }
 
 std::int32_t reportBadData(Work* work, CONV* conversation) {
+  if (awaitsFirstAnswerInPlain(conversation) && startsTlsAnswer(conversation->RecvBuffer))
+    return reportTlsAnswer(work, conversation);
   return cciTcpReportBadData(work, conversation, conversation->RecvBuffer, conversation->RecvBytesHeld, true);
 }
 
@@ -187,9 +189,6 @@ std::int32_t receiveSegment(Work* work, CONV* conversation, std::uint32_t* lengt
     const auto held = conversation->RecvBytesHeld;
     const auto frame = frameSegment(conversation->RecvBuffer, held, room);
     if (frame.state == Framing::complete) return handOut(work, conversation, frame.length, length, segment);
-    if (frame.state == Framing::bad && awaitsFirstAnswerInPlain(conversation) &&
-        startsTlsAnswer(conversation->RecvBuffer))
-      return reportTlsAnswer(work, conversation);
     if (frame.state == Framing::bad && (!mayOpenTls || held >= tlsHandshakePrefix)) {
       const auto result = mayOpenTls ? acceptHandshake(work, conversation) : badDataReceived;
       return result == badDataReceived ? reportBadData(work, conversation) : result;
