@@ -80,4 +80,13 @@ std::int32_t rmcMakeMsgId(Work* work, unsigned char identifier[24]) {
   return 0;
 }
 
+std::int32_t giveIdentifiers(Work* work, std::int32_t putOptions, KXMD* descriptor) {
+  constexpr unsigned char none[sizeof descriptor->MsgId]{};
+  const bool wantsMsgId =
+      (putOptions & KXPMO_NEW_MSG_ID) != 0 || std::memcmp(descriptor->MsgId, none, sizeof none) == 0;
+  if (wantsMsgId && rmcMakeMsgId(work, descriptor->MsgId) != 0) return KXRC_RESOURCE_UNAVAILABLE;
+  if ((putOptions & KXPMO_NEW_CORREL_ID) != 0) rmcMakeMsgId(work, descriptor->CorrelId);
+  return KXRC_NONE;
+}
+
 }  // namespace kx

@@ -90,15 +90,6 @@ std::int32_t checkVersionAndFlags(const KXMD& descriptor) {
 
 // ---- What a queue manager would fill in; all of it lies in a descriptor of version 1 ----
 
-std::int32_t giveIdentifiers(Work* work, std::int32_t options, KXMD* descriptor) {
-  constexpr unsigned char none[sizeof descriptor->MsgId]{};
-  const bool wantsMsgId =
-      (options & KXPMO_NEW_MSG_ID) != 0 || std::memcmp(descriptor->MsgId, none, sizeof none) == 0;
-  if (wantsMsgId && rmcMakeMsgId(work, descriptor->MsgId) != 0) return KXRC_RESOURCE_UNAVAILABLE;
-  if ((options & KXPMO_NEW_CORREL_ID) != 0) rmcMakeMsgId(work, descriptor->CorrelId);
-  return KXRC_NONE;
-}
-
 // What the system does not tell stays blank.
 ProcessIdentity findIdentity(uid_t user) {
   ProcessIdentity identity{user};

@@ -53,7 +53,7 @@ void put(VerbFrame& verb, VerbRequest& request, const Buffers& buffers) {
   bool servedLocally = false;
   exchange(verb, request, &servedLocally);
   if (!servedLocally && isInterrupted(verb))
-    decideInterruptedPut(verb, inSyncpoint, request.Md, request.ObjectHandle);
+    decideInterruptedPut(verb, inSyncpoint, *request.Pmo, request.Md, request.ObjectHandle);
 }
 
 // ---- Trace ----

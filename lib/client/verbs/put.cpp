@@ -70,7 +70,8 @@ void put(VerbFrame& verb, PutArguments& put) {
                       .PutBufferCount = 1};
   bool servedLocally = false;
   exchange(verb, request, &servedLocally);
-  if (!servedLocally && isInterrupted(verb)) decideInterruptedPut(verb, inSyncpoint, put.md, &put.hobj);
+  if (!servedLocally && isInterrupted(verb))
+    decideInterruptedPut(verb, inSyncpoint, *put.pmo, put.md, &put.hobj);
 }
 
 void put1(VerbFrame& verb, Put1Arguments& put) {
@@ -89,7 +90,7 @@ void put1(VerbFrame& verb, Put1Arguments& put) {
                       .PutBuffers = &buffer,
                       .PutBufferCount = 1};
   exchange(verb, request);
-  if (isInterrupted(verb)) decideInterruptedPut(verb, inSyncpoint, put.md, nullptr);
+  if (isInterrupted(verb)) decideInterruptedPut(verb, inSyncpoint, *put.pmo, put.md, nullptr);
 }
 
 // ---- Trace ----

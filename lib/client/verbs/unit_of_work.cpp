@@ -4,6 +4,7 @@
 
 #include "lib/client/connection/transaction_model.h"
 #include "lib/client/consume/consume.h"
+#include "lib/client/multicast/message_identifier.h"
 #include "lib/client/readahead/read_ahead.h"
 #include "lib/client/records/object_handles.h"
 #include "lib/client/records/session_record.h"
@@ -126,9 +127,13 @@ void noteMessageTaken(VerbFrame& verb, const KXGMO& options, const KXMD& descrip
     connection->Flags |= connUnitOfWorkLost;
 }
 
-void decideInterruptedPut(VerbFrame& verb, bool inSyncpoint, const KXMD* descriptor, const KXHOBJ* object) {
+void decideInterruptedPut(VerbFrame& verb, bool inSyncpoint, const KXPMO& options, KXMD* descriptor,
+                          const KXHOBJ* object) {
   if (inSyncpoint) return verb.fail(KXRC_UNIT_OF_WORK_BACKED_OUT);
-  if (descriptor == nullptr || isPersistent(verb, *descriptor, object)) verb.fail(KXRC_OUTCOME_UNKNOWN);
+  // Without identifiers, a get for the reply would take any message.
+  const bool isNamed =
+      descriptor != nullptr && giveIdentifiers(verb.work, options.Options, descriptor) == KXRC_NONE;
+  if (!isNamed || isPersistent(verb, *descriptor, object)) verb.fail(KXRC_OUTCOME_UNKNOWN);
 }
 
 void commitUnitOfWork(VerbFrame& verb, VerbRequest& commit) {

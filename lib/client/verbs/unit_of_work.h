@@ -19,8 +19,10 @@ bool joinUnitOfWork(VerbFrame& verb);  // the same, before a put in syncpoint
 bool settleTransactionModel(VerbFrame& verb);
 
 // The outcome of a put whose connection broke and is back: nobody knows whether the message arrived, and it
-// is never sent again. `object` is none for a put one, and the descriptor where the application gave none.
-void decideInterruptedPut(VerbFrame& verb, bool inSyncpoint, const KXMD* descriptor, const KXHOBJ* object);
+// is never sent again. Outside syncpoint the descriptor gets the identifiers that the queue manager was to
+// choose. `object` is none for a put one, and the descriptor where the application gave none.
+void decideInterruptedPut(VerbFrame& verb, bool inSyncpoint, const KXPMO& options, KXMD* descriptor,
+                          const KXHOBJ* object);
 
 // After a get that took or browsed a message.
 void noteMessageTaken(VerbFrame& verb, const KXGMO& options, const KXMD& descriptor);

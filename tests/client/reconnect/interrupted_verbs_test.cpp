@@ -1,4 +1,5 @@
 // What a verb answers when its connection breaks under it and comes back.
+#include <set>
 #include <thread>
 
 #include "tests/client/reconnect/reconnect_fixture.h"
@@ -15,18 +16,30 @@ class InterruptedVerb : public ReconnectTest, public testing::WithParamInterface
   std::size_t depth() const { return queueManager_.messages("Q").size(); }
 
   Answer put(Step step, std::int32_t persistence, std::int32_t options) {
-    KXMD md = KXMD_DEFAULT;
-    md.Persistence = persistence;
+    sent_.Persistence = persistence;
     KXPMO pmo = putOptions(options);
     KXOD od = queueNamed("Q");
     if (step == Step::put)
-      KXPUT(application_.hconn, queue_, &md, &pmo, 1, "x", &answer_.compCode, &answer_.reason);
+      KXPUT(application_.hconn, queue_, &sent_, &pmo, 1, "x", &answer_.compCode, &answer_.reason);
     else
-      KXPUT1(application_.hconn, &od, &md, &pmo, 1, "x", &answer_.compCode, &answer_.reason);
+      KXPUT1(application_.hconn, &od, &sent_, &pmo, 1, "x", &answer_.compCode, &answer_.reason);
+    return answer_;
+  }
+  // What the application learns of a message by the identifiers of the one that it has put.
+  Answer getBy(std::int32_t identifier) {
+    KXMD md = sent_;
+    KXGMO gmo = getOptions(KXGMO_NO_SYNCPOINT);
+    gmo.Version = 2;
+    gmo.MatchOptions = identifier;
+    char data[10];
+    std::int32_t length = 0;
+    KXGET(application_.hconn, queue_, &md, &gmo, sizeof data, data, &length, &answer_.compCode,
+          &answer_.reason);
     return answer_;
   }
 
   Answer answer_;
+  KXMD sent_ = KXMD_DEFAULT;
 };
 INSTANTIATE_TEST_SUITE_P(Broken, InterruptedVerb,
                          testing::Values(Close::beforeProcessing, Close::afterProcessing),
@@ -106,6 +119,27 @@ TEST_P(InterruptedVerb, OfPutIsNeverRepeated) {
       EXPECT_EQ(depth() - before, wasCarriedOut() && options != KXPMO_SYNCPOINT ? 1U : 0U);
     }
   }
+}
+
+// The queue manager was to choose them. A get by none, or by those of the put before, would take the reply to
+// another request.
+TEST_P(InterruptedVerb, OfPutLeavesIdentifiersThatNoMessageHas) {
+  constexpr std::int32_t newOnes = KXPMO_NEW_MSG_ID | KXPMO_NEW_CORREL_ID;
+  queueManager_.put("Q", {"another's"});
+  std::set<std::string> identifiers;
+  for (const Step step : {Step::put, Step::putOne}) {
+    for (const std::int32_t persistence : {KXPER_NOT_PERSISTENT, KXPER_PERSISTENT}) {
+      sent_ = KXMD_DEFAULT;
+      for (const std::int32_t options : {0, newOnes}) {
+        interrupt(step);
+        put(step, persistence, KXPMO_NO_SYNCPOINT | options);
+        EXPECT_EQ(getBy(KXMO_MSG_ID), failed(KXRC_NO_MSG_AVAILABLE));
+        identifiers.emplace(std::begin(sent_.MsgId), std::end(sent_.MsgId));
+      }
+      EXPECT_EQ(getBy(KXMO_CORREL_ID), failed(KXRC_NO_MSG_AVAILABLE));
+    }
+  }
+  EXPECT_EQ(identifiers.size(), 8U);
 }
 
 TEST_P(InterruptedVerb, OfCommitHasAnUnknownOutcome) {

@@ -61,12 +61,12 @@ TEST_F(UnitsOfWork, ThatAreLostAreNotCommittedWhereTheQueueManagerRefusesToBackO
 
 // The connection broke in the middle of a put and is back.
 TEST_F(UnitsOfWork, AndPersistenceDecideWhatAnInterruptedPutAnswers) {
-  const auto outcomeOf = [&](bool inSyncpoint, const KXMD* md, const KXHOBJ* hobj) {
+  const auto outcomeOf = [&](bool inSyncpoint, KXMD* md, const KXHOBJ* hobj) {
     Answer answer = done;
     kx::VerbFrame verb{kx::VerbKind{}, &answer.compCode, &answer.reason};
     verb.work = kx::xihQueryThreadEntry2()->workArea;
     verb.connection = &connection();
-    kx::decideInterruptedPut(verb, inSyncpoint, md, hobj);
+    kx::decideInterruptedPut(verb, inSyncpoint, putOptions(0), md, hobj);
     return answer;
   };
   const auto outcome = [&](bool inSyncpoint, std::int32_t persistence, const KXHOBJ* hobj) {
