@@ -1,7 +1,10 @@
 #include "lib/client/consume/invocation.h"
 
+#include <cxxabi.h>
+
 #include <algorithm>
 #include <cstring>
+#include <exception>
 #include <memory>
 #include <new>
 #include <optional>
@@ -17,7 +20,6 @@
 #include "lib/client/records/dispatch_slot.h"
 #include "lib/client/records/session_record.h"
 #include "platform/common/code_pages.h"
-#include "platform/common/failure_records.h"
 #include "platform/utilities/api_exit_verb_calls.h"
 #include "platform/utilities/message_data_conversion.h"
 #include "platform/utilities/message_protection_hooks.h"
@@ -230,7 +232,7 @@ void convertIfWanted(Invocation& call) {
 
 // ---- The call ----
 
-void callFunction(Invocation& call) {
+void callFunctionWithExits(Invocation& call) {
   Callback& callback = call.callback;
   std::int32_t compCode = KXCC_OK, reason = KXRC_NONE, isSpared = 0;
   const bool exitsRan = withExits(call, KXAXV_CALLBACK, [&](ApiExitBlock* exits) {
@@ -238,15 +240,27 @@ void callFunction(Invocation& call) {
                                       &call.context, &compCode, &reason, &isSpared) != 0)
       isSpared = 1;
   });
-  if (isSpared == 0)
-    catchExceptions(&compCode, &reason, [&] {
-      callback.Function(call.hconn, callback.Md, callback.Gmo, callback.Buffer, call.context);
-    });
+  if (isSpared == 0) callback.Function(call.hconn, callback.Md, callback.Gmo, callback.Buffer, call.context);
   if (!exitsRan) return;
   withExits(call, KXAXV_CALLBACK, [&](ApiExitBlock* exits) {
     zutCallApiExitsAfterCallback(exits, &call.hconn, &callback.Md, &callback.Gmo, &callback.Buffer,
                                  &call.context, &compCode, &reason);
   });
+}
+
+// All user code of a call. An exception would leave a message that nobody has finished in the unit of work,
+// for the next commit to remove. So it ends the process, and the queue manager backs out. Only the end of the
+// thread goes on, which C++ shows as an exception without an object.
+[[gnu::no_sanitize("null")]] void callUserCode(Invocation& call) {
+  try {
+    if (!unprotect(call)) return;
+    convertIfWanted(call);
+    callFunctionWithExits(call);
+  } catch (abi::__forced_unwind&) {
+    throw;
+  } catch (...) {
+    std::terminate();
+  }
 }
 
 void keepCallbackArea(const Invocation& call) {
@@ -304,10 +318,7 @@ void rpqInvokeCallback(Work* work, RKXC* connection, Callback* callback) {
   setConsumerState(call);
   {
     const CallbackScope scope(work, connection);
-    if (unprotect(call)) {
-      convertIfWanted(call);
-      callFunction(call);
-    }
+    callUserCode(call);
   }
   // Only what the function has changed: a verb inside it may have set an area, too.
   if (call.context != &callback->Context) callback->Context = *call.context;

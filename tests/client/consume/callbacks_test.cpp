@@ -871,6 +871,47 @@ TEST_F(Callbacks, EndWithTheThreadOrTheProcessOfTheirConnection) {
   EXPECT_TRUE(eventually([&] { return queueManager_->messages("Q").size() == 1; }));
 }
 
+void throwAtFirst(const void* text) {
+  if (*static_cast<const char*>(text) == 'o') throw std::runtime_error("out of stock");
+}
+
+// Going on, the process would commit the message that it has not finished with the next one.
+TEST_F(Callbacks, ThatThrowEndTheProcessAndLoseNoMessage) {
+  prepare();
+  supply({"one", "two"});
+  // The process runs this test anew up to its own part. The messages lie with its parent.
+  constexpr const char* place = "KX_TEST_QUEUE_MANAGER";
+  setenv(place, queueManager_->address().c_str(), false);
+  const std::string address = getenv(place);
+  const auto consume = [&](std::int32_t operation, bool isProtected) {
+    Application application(*queueManager_);
+    address.copy(application.definition.ConnectionName, address.size() + 1);
+    KXHOBJ hobj = KXHOBJ_NONE;
+    ASSERT_EQ(application.connect(), done);
+    ASSERT_EQ(application.open("Q", forInput, &hobj), done);
+    recordOf(application.hconn)->bInterceptor = recordOf(application.hconn)->ProtectionPolicy = isProtected;
+    kx::messageProtectionHooks.skxxCallbackBefore = [](auto, auto, auto, auto, auto, void** buffer, auto) {
+      throwAtFirst(*buffer);
+    };
+    first_.action = [&](const Call& call) {
+      throwAtFirst(call.text.data());
+      commit(call.hconn);
+      std::_Exit(0);
+    };
+    ASSERT_EQ(first_.consume(application.hconn, hobj, KXGMO_SYNCPOINT), done);
+    ASSERT_EQ(control(application.hconn, operation), done);
+    first_.await(2);
+  };
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const TemporaryFilesOfChild files;
+  for (const auto& [operation, isProtected] :
+       {std::pair{KXOP_START, true}, {KXOP_START, false}, {KXOP_START_WAIT, false}}) {
+    ASSERT_EXIT(consume(operation, isProtected), testing::KilledBySignal(SIGABRT), "out of stock");
+    EXPECT_TRUE(eventually([&] { return queueManager_->messages("Q").size() == 2; }));
+  }
+  unsetenv(place);
+}
+
 // ---- Queues that the multicast adapter fills ----
 
 class MulticastQueues : public Callbacks {
