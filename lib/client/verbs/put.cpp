@@ -70,8 +70,7 @@ void put(VerbFrame& verb, PutArguments& put) {
                       .PutBufferCount = 1};
   bool servedLocally = false;
   exchange(verb, request, &servedLocally);
-  if (!servedLocally && isInterrupted(verb))
-    decideInterruptedPut(verb, inSyncpoint, *put.pmo, put.md, &put.hobj);
+  if (!servedLocally) decideInterruptedPut(verb, inSyncpoint, *put.pmo, put.md, &put.hobj);
 }
 
 void put1(VerbFrame& verb, Put1Arguments& put) {
@@ -90,7 +89,7 @@ void put1(VerbFrame& verb, Put1Arguments& put) {
                       .PutBuffers = &buffer,
                       .PutBufferCount = 1};
   exchange(verb, request);
-  if (isInterrupted(verb)) decideInterruptedPut(verb, inSyncpoint, *put.pmo, put.md, nullptr);
+  decideInterruptedPut(verb, inSyncpoint, *put.pmo, put.md, nullptr);
 }
 
 // ---- Trace ----

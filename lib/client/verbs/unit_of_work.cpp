@@ -6,6 +6,7 @@
 #include "lib/client/consume/consume.h"
 #include "lib/client/multicast/message_identifier.h"
 #include "lib/client/readahead/read_ahead.h"
+#include "lib/client/reconnect/reconnect.h"
 #include "lib/client/records/object_handles.h"
 #include "lib/client/records/session_record.h"
 
@@ -129,11 +130,15 @@ void noteMessageTaken(VerbFrame& verb, const KXGMO& options, const KXMD& descrip
 
 void decideInterruptedPut(VerbFrame& verb, bool inSyncpoint, const KXPMO& options, KXMD* descriptor,
                           const KXHOBJ* object) {
+  const std::int32_t refusal = verb.exchangeResult == 0 ? *verb.reason : KXRC_NONE;
+  if (!isWorthReconnecting(*verb.reason) || !isReconnected(verb)) return;
   if (inSyncpoint) return verb.fail(KXRC_UNIT_OF_WORK_BACKED_OUT);
   // Without identifiers, a get for the reply would take any message.
   const bool isNamed =
       descriptor != nullptr && giveIdentifiers(verb.work, options.Options, descriptor) == KXRC_NONE;
-  if (!isNamed || isPersistent(verb, *descriptor, object)) verb.fail(KXRC_OUTCOME_UNKNOWN);
+  if (!isNamed || isPersistent(verb, *descriptor, object)) return verb.fail(KXRC_OUTCOME_UNKNOWN);
+  // The queue manager has answered before the connection ended, and has not taken the message.
+  if (refusal != KXRC_NONE) verb.fail(refusal);
 }
 
 void commitUnitOfWork(VerbFrame& verb, VerbRequest& commit) {

@@ -119,10 +119,6 @@ bool isReconnected(VerbFrame& verb) {
   return !verb.failed();
 }
 
-bool isInterrupted(VerbFrame& verb) {
-  return isWorthReconnecting(*verb.reason) && isReconnected(verb);
-}
-
 bool isNewEnough(VerbFrame& verb) {
   constexpr std::uint8_t levelOfSubscriptions = 9;
   const RSES* session = verb.work->pSess;

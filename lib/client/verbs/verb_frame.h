@@ -129,10 +129,6 @@ bool isReconnecting(const VerbFrame& verb);
 //   while (isReconnected(verb));
 bool isReconnected(VerbFrame& verb);
 
-// The same for a put, which is never repeated: what the queue manager has refused for a reason of the message
-// stays refused.
-bool isInterrupted(VerbFrame& verb);
-
 // Not every queue manager knows the verbs that came with subscriptions: 2298 for one that does not. The
 // exchange asks again after a reconnection, which may have led to another queue manager.
 bool isNewEnough(VerbFrame& verb);

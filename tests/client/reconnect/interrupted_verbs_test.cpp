@@ -121,6 +121,15 @@ TEST_P(InterruptedVerb, OfPutIsNeverRepeated) {
   }
 }
 
+TEST_F(ReconnectTest, APutThatTheQueueManagerRefusesIsNoSuccess) {
+  for (const std::int32_t why : {KXRC_QUEUE_MANAGER_QUIESCING, KXRC_UNEXPECTED_ERROR}) {
+    queueManager_.failNext(Step::put, {.result = standin::Result{KXCC_FAILED, why}});
+    EXPECT_EQ(application_.put(queue_, "refused"), failed(why));
+    EXPECT_EQ(application_.put(queue_, "taken"), done);
+    EXPECT_EQ(next(queue_), "taken");
+  }
+}
+
 // The queue manager was to choose them. A get by none, or by those of the put before, would take the reply to
 // another request.
 TEST_P(InterruptedVerb, OfPutLeavesIdentifiersThatNoMessageHas) {
