@@ -19,6 +19,8 @@ extern "C" {
 typedef void (*KXEntryPoint)(void);
 
 // The table of the library's entry points. The verbs below are calls through it; exits get its address.
+// Other languages call through reqKXInterface, too, in this order. The exported reqKX... functions take other
+// arguments.
 typedef struct KXIEP {
   char StrucId[4];  // "IEP "
   int32_t Version;

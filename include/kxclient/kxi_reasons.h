@@ -1,5 +1,5 @@
 // Completion codes and reason codes of the verbs. A reason marked as a warning comes with KXCC_WARNING, the
-// others with KXCC_FAILED.
+// others with KXCC_FAILED. A queue manager may answer with other reasons; its manual explains them.
 #pragma once
 
 #define KXCC_OK 0
