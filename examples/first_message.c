@@ -53,17 +53,17 @@ int main(int count, char** arguments) {
 
   KXHCONN connection = connectTo(count > 3 ? arguments[3] : NULL);
 
-  KXOD queue = KXOD_DEFAULT;
-  KXHOBJ object;
-  snprintf(queue.ObjectName, sizeof queue.ObjectName, "%s", queueName);
-  KXOPEN(connection, &queue, KXOO_OUTPUT | KXOO_INPUT_SHARED, &object, &compCode, &reason);
+  KXOD descriptor = KXOD_DEFAULT;
+  KXHOBJ queue;
+  snprintf(descriptor.ObjectName, sizeof descriptor.ObjectName, "%s", queueName);
+  KXOPEN(connection, &descriptor, KXOO_OUTPUT | KXOO_INPUT_SHARED, &queue, &compCode, &reason);
   check("open", compCode, reason);
 
   KXMD sent = KXMD_DEFAULT;
   KXPMO putOptions = KXPMO_DEFAULT;
   memcpy(sent.Format, KXFMT_STRING, sizeof sent.Format);
   putOptions.Options = KXPMO_NO_SYNCPOINT | KXPMO_NEW_MSG_ID;
-  KXPUT(connection, object, &sent, &putOptions, (int32_t)strlen(text), text, &compCode, &reason);
+  KXPUT(connection, queue, &sent, &putOptions, (int32_t)strlen(text), text, &compCode, &reason);
   check("put", compCode, reason);
 
   /* The identifier that the put returned picks our own message. */
@@ -74,11 +74,11 @@ int main(int count, char** arguments) {
   memcpy(received.MsgId, sent.MsgId, sizeof received.MsgId);
   getOptions.Options = KXGMO_WAIT | KXGMO_NO_SYNCPOINT;
   getOptions.WaitInterval = 5000;
-  KXGET(connection, object, &received, &getOptions, sizeof buffer, buffer, &length, &compCode, &reason);
+  KXGET(connection, queue, &received, &getOptions, sizeof buffer, buffer, &length, &compCode, &reason);
   check("get", compCode, reason);
   printf("            \"%.*s\"\n", (int)length, buffer);
 
-  KXCLOSE(connection, &object, KXCO_NONE, &compCode, &reason);
+  KXCLOSE(connection, &queue, KXCO_NONE, &compCode, &reason);
   check("close", compCode, reason);
   KXDISC(&connection, &compCode, &reason);
   check("disconnect", compCode, reason);

@@ -1,0 +1,39 @@
+#!/usr/bin/env bash
+# What the pages show in C compiles, also as C++.
+set -euo pipefail
+cd "$(dirname "$0")/.."
+
+# Each snippet becomes a function, and the functions in it stand before that. They share these names.
+program=$(cat <<'END'
+#include <kxclient/kxi.h>
+#include <kxclient/kxi_xa.h>
+#include <stdio.h>
+#include <string.h>
+
+extern KXHCONN connection;
+extern KXHOBJ queue;
+extern KXOD descriptor;
+extern KXMD sent, received;
+extern KXPMO putOptions;
+extern KXGMO getOptions;
+extern const char *address, *text;
+extern char buffer[100];
+extern int32_t length, compCode, reason;
+extern int rmid;
+void process(const void* data, int32_t length);
+END
+awk '
+  /^```c$/ { inside = 1; steps = ""; next }
+  /^```$/ && inside { inside = 0; printf "void snippet%d(void) {\n%s}\n", ++count, steps }
+  !inside { next }
+  { line = sprintf("#line %d \"%s\"\n%s\n", FNR, FILENAME, $0) }
+  /^(#include|static|int main)/ { outside = 1 }
+  outside { printf "%s", line }
+  !outside { steps = steps line }
+  /^(#include|})/ { outside = 0 }
+' README.md docs/*.md)
+
+for language in 'c -std=c11' 'c++ -std=c++17'; do
+  # shellcheck disable=SC2086
+  cc -x $language -Wall -Wextra -Wpedantic -Werror -Wno-unused -Iinclude -fsyntax-only - <<<"$program"
+done
