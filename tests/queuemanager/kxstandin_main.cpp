@@ -1,52 +1,71 @@
-// A queue manager on its own: kxstandin QUEUE... creates the queues, prints its port and runs until SIGTERM
-// comes or standard input closes. SIGHUP stops it for a second.
-//
-// Before the queues, --netbios NAME, --spx SOCKET (hexadecimal) and --lu62 TPNAME let it listen on local
-// links, too.
-// --lu62-user and --lu62-password name what LU 6.2 callers must give. --host ADDRESS takes the place of
-// loopback. With --multicast ROOT,GROUP,PORT the topics from the root down go over multicast, and at its end
-// it prints how many puts it saw.
+// A queue manager on its own, for the demo, scripts and first programs. The usage below tells the rest.
 #include <poll.h>
 #include <signal.h>
 #include <sys/signalfd.h>
 #include <unistd.h>
 
 #include <cstdio>
+#include <optional>
 #include <sstream>
+#include <string>
+#include <string_view>
+#include <vector>
 
 #include "tests/queuemanager/command_server.h"
 #include "tests/queuemanager/queue_manager.h"
 
 namespace {
 
+constexpr char usage[] = R"(usage: kxstandin [OPTION VALUE]... QUEUE...
+Creates the queues, prints its port and runs until Ctrl+C. SIGHUP stops it for a second.
+
+  --host ADDRESS               listens there, not on 127.0.0.1
+  --netbios NAME               listens on this local link, too
+  --spx SOCKET                 the same, in hexadecimal
+  --lu62 TPNAME                the same
+  --lu62-user USER             whom callers over LU 6.2 must name
+  --lu62-password PASSWORD     and with which password
+  --multicast ROOT,GROUP,PORT  sends the topics from the root down over multicast, and counts puts
+)";
+
 struct CommandLine {
   standin::Options options;
   std::string multicast;
+  std::vector<std::string> queues;
 };
 
-// Leaves the first argument that is no option in *next.
-CommandLine readOptions(int count, char** arguments, int* next) {
-  CommandLine line;
+// False when there is no such option.
+bool setOption(std::string_view option, const char* value, CommandLine& line) {
   standin::LinkOptions& links = line.options.links;
-  for (; *next + 1 < count; *next += 2) {
-    std::string_view option = arguments[*next];
-    const char* value = arguments[*next + 1];
-    if (option == "--netbios")
-      links.netbiosName = value;
-    else if (option == "--spx")
-      links.spxSocket = static_cast<std::uint16_t>(std::stoul(value, nullptr, 16));
-    else if (option == "--lu62")
-      links.tpName = value;
-    else if (option == "--lu62-user")
-      links.luUser = value;
-    else if (option == "--lu62-password")
-      links.luPassword = value;
-    else if (option == "--host")
-      line.options.host = value;
-    else if (option == "--multicast")
-      line.multicast = value;
+  if (option == "--netbios")
+    links.netbiosName = value;
+  else if (option == "--spx")
+    links.spxSocket = static_cast<std::uint16_t>(std::stoul(value, nullptr, 16));
+  else if (option == "--lu62")
+    links.tpName = value;
+  else if (option == "--lu62-user")
+    links.luUser = value;
+  else if (option == "--lu62-password")
+    links.luPassword = value;
+  else if (option == "--host")
+    line.options.host = value;
+  else if (option == "--multicast")
+    line.multicast = value;
+  else
+    return false;
+  return true;
+}
+
+// Nothing when the usage is to be shown.
+std::optional<CommandLine> readCommandLine(int count, char** arguments) {
+  CommandLine line;
+  for (int i = 1; i < count; ++i) {
+    if (arguments[i][0] != '-')
+      line.queues.push_back(arguments[i]);
+    else if (i + 1 < count && setOption(arguments[i], arguments[i + 1], line))
+      ++i;
     else
-      break;
+      return std::nullopt;
   }
   return line;
 }
@@ -70,29 +89,28 @@ int blockedSignals() {
   return signalfd(-1, &signals, SFD_CLOEXEC);
 }
 
-// False when it is to end instead.
+// False when it is to end instead: by a signal, or because the other end of its standard input was closed. It
+// reads nothing there, since a terminal stops a program in the background that does.
 bool awaitRestart(int signals) {
-  pollfd watched[] = {{signals, POLLIN, 0}, {STDIN_FILENO, POLLIN, 0}};
-  char ignored[256];
-  do {
-    poll(watched, 2, -1);
-    signalfd_siginfo signal;
-    if (watched[0].revents != 0)
-      return read(signals, &signal, sizeof signal) > 0 && signal.ssi_signo == SIGHUP;
-  } while (watched[1].revents == 0 || read(STDIN_FILENO, ignored, sizeof ignored) > 0);
-  return false;
+  pollfd watched[] = {{signals, POLLIN, 0}, {STDIN_FILENO, POLLRDHUP, 0}};
+  poll(watched, 2, -1);
+  signalfd_siginfo signal;
+  return watched[0].revents != 0 && read(signals, &signal, sizeof signal) > 0 && signal.ssi_signo == SIGHUP;
 }
 
 }  // namespace
 
 int main(int count, char** arguments) {
+  std::optional<CommandLine> line = readCommandLine(count, arguments);
+  if (!line) {
+    std::fputs(usage, stderr);
+    return 2;
+  }
   int signals = blockedSignals();
-  int firstQueue = 1;
-  CommandLine line = readOptions(count, arguments, &firstQueue);
-  line.options.commandServer = std::make_shared<standin::CommandServer>();
-  standin::QueueManager queueManager(line.options);
-  if (!line.multicast.empty()) defineMulticast(queueManager, line.multicast);
-  for (int i = firstQueue; i < count; ++i) queueManager.defineQueue(arguments[i]);
+  line->options.commandServer = std::make_shared<standin::CommandServer>();
+  standin::QueueManager queueManager(line->options);
+  if (!line->multicast.empty()) defineMulticast(queueManager, line->multicast);
+  for (const std::string& queue : line->queues) queueManager.defineQueue(queue);
   std::printf("%u\n", queueManager.port());
   std::fflush(stdout);
   while (awaitRestart(signals)) {
@@ -100,7 +118,7 @@ int main(int count, char** arguments) {
     sleep(1);
     queueManager.start();
   }
-  if (!line.multicast.empty()) {
+  if (!line->multicast.empty()) {
     int puts = queueManager.requests(standin::Step::put) + queueManager.requests(standin::Step::putOne);
     std::printf("The queue manager saw %d puts.\n", puts);
   }
