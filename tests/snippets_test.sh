@@ -5,13 +5,16 @@ cd "$(dirname "$0")/.."
 
 # Each snippet becomes a function, and the functions in it stand before that. They share these names.
 program=$(cat <<'END'
+#define _DEFAULT_SOURCE
 #include <kxclient/kxi.h>
 #include <kxclient/kxi_xa.h>
 #include <stdio.h>
+#include <stdlib.h>
 #include <string.h>
+#include <unistd.h>
 
 extern KXHCONN connection;
-extern KXHOBJ queue;
+extern KXHOBJ queue, replies;
 extern KXOD descriptor;
 extern KXMD sent, received;
 extern KXPMO putOptions;
