@@ -45,3 +45,8 @@ for program in by_pkg_config by_cmake; do
     LD_LIBRARY_PATH="$libraries" KXSERVER='ORDERS/TCP/127.0.0.1(1)' "./$program" Q hello; then exit 1; fi
   grep '127.0.0.1.*(1).*ORDERS.*10061.*Connection refused' "$program.home/.local/state/kxclient/errors/error.log"
 done
+
+# Who builds without tests still has the queue manager to try and the README's program.
+cmake --no-warn-unused-cli -S "$root" -B untested -G Ninja -DBUILD_TESTING=OFF \
+  -DCMAKE_DISABLE_FIND_PACKAGE_GTest=ON >/dev/null
+ninja -C untested -t query kxstandin hello >/dev/null
