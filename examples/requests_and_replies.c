@@ -55,18 +55,18 @@ static void ask(const char* queue, const char* replyQueue, int32_t seconds, cons
 
   KXMD reply = KXMD_DEFAULT;
   KXGMO options = KXGMO_DEFAULT;
-  char answer[1000];
+  char answer[2000];
   int32_t length;
   memcpy(reply.CorrelId, request.CorrelId, sizeof reply.CorrelId);
   options.Options = KXGMO_WAIT | KXGMO_NO_SYNCPOINT;
   options.WaitInterval = seconds * 1000;
   KXGET(connection, replies, &reply, &options, sizeof answer, answer, &length, &compCode, &reason);
   if (reason == KXRC_NO_MSG_AVAILABLE) {
-    printf("\"%s\": no reply in %d s, so nobody knows whether it was done\n", text, seconds);
+    printf("asked for \"%s\", got no reply in %d s: nobody knows whether it was done\n", text, seconds);
     exit(1);
   }
   check("get the reply");
-  printf("\"%s\": %.*s\n", text, (int)length, answer);
+  printf("asked for \"%s\", got \"%.*s\"\n", text, (int)length, answer);
 }
 
 static void putReply(const KXMD* request, const char* text) {
@@ -88,14 +88,14 @@ static void answerNext(KXHOBJ queue) {
   KXMD request = KXMD_DEFAULT;
   KXGMO options = KXGMO_DEFAULT;
   char text[1000];
-  char answer[100];
+  char answer[sizeof text + 10];
   int32_t length;
   options.Options = KXGMO_WAIT | KXGMO_SYNCPOINT | KXGMO_FAIL_IF_QUIESCING;
   options.WaitInterval = KX_UNLIMITED;
   KXGET(connection, queue, &request, &options, sizeof text, text, &length, &compCode, &reason);
   check("get a request");
 
-  snprintf(answer, sizeof answer, "done, that makes %d letters", length);
+  snprintf(answer, sizeof answer, "ready: %.*s", (int)length, text);
   if (request.MsgType == KXMT_REQUEST) putReply(&request, answer);
   KXCMIT(connection, &compCode, &reason);
   check("commit");
