@@ -41,6 +41,7 @@ std::size_t lengthInUse(std::int32_t version) {
 
 template <typename Structure>
 void zsbSwap(Structure* structure, Turn turn) {
+  static_assert(endsAt<Structure>(knownEnd<Structure>), "A new field needs a look at structure_integers.h");
   if (structure == nullptr) return;
   const std::int32_t version = turn.back ? structure->Version : turned(structure->Version);
   zsbSwapIntegers(structure, integersOf<Structure>, lengthInUse<Structure>(version));

@@ -8,6 +8,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "platform/utilities/structure_lengths.h"
+
 namespace kx {
 
 // Integers of one width that follow each other.
@@ -133,6 +135,25 @@ inline constexpr std::array integersOf<KXCD> = {
     KX_WORDS(KXCD, SSLPeerNameLength, SSLClientAuth),
     KX_WORDS(KXCD, HdrCompList, DefReconnect),
 };
+
+// Where the last field ends that the tables were written for. Most structures end with an integer.
+template <typename Structure>
+inline constexpr std::size_t knownEnd = [] {
+  const Integers last = integersOf<Structure>.back();
+  return std::size_t{last.offset} + last.count * last.width;
+}();
+template <>
+inline constexpr std::size_t knownEnd<KXCTLO> = KX_END_OF(KXCTLO, ConnectionArea);
+template <>
+inline constexpr std::size_t knownEnd<KXIMPO> = KX_END_OF(KXIMPO, TypeString);
+template <>
+inline constexpr std::size_t knownEnd<KXCNO> = KX_END_OF(KXCNO, Reserved1);
+template <>
+inline constexpr std::size_t knownEnd<KXSCO> = KX_END_OF(KXSCO, CertificateLabel);
+template <>
+inline constexpr std::size_t knownEnd<KXAIR> = KX_END_OF(KXAIR, OCSPResponderURL);
+template <>
+inline constexpr std::size_t knownEnd<KXCD> = KX_END_OF(KXCD, CertificateLabel);
 
 #undef KX_WORDS
 #undef KX_WORD
