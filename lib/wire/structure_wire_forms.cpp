@@ -26,21 +26,18 @@ struct WireForm;
 
 template <>
 struct WireForm<KXMD> {
-  static constexpr std::size_t lengths[] = {324, 364};
   static constexpr std::size_t pointers = 0;
-  static constexpr Run runs[] = {{0, 0, 364}};
+  static constexpr Run runs[] = {{0, 0, longestWireLength<KXMD>}};
 };
 
 template <>
 struct WireForm<KXGMO> {
-  static constexpr std::size_t lengths[] = {72, 80, 100, 112};
   static constexpr std::size_t pointers = 0;
-  static constexpr Run runs[] = {{0, 0, 112}};
+  static constexpr Run runs[] = {{0, 0, longestWireLength<KXGMO>}};
 };
 
 template <>
 struct WireForm<KXPMO> {
-  static constexpr std::size_t lengths[] = {128, 152, 176};
   static constexpr std::size_t pointers = 2;
   static constexpr Run runs[] = {
       {0, 0, 144},
@@ -50,7 +47,6 @@ struct WireForm<KXPMO> {
 
 template <>
 struct WireForm<KXOD> {
-  static constexpr std::size_t lengths[] = {168, 200, 336, 400};
   static constexpr std::size_t pointers = 5;
   static constexpr Run runs[] = {
       {0, 0, 192},
@@ -64,7 +60,6 @@ struct WireForm<KXOD> {
 
 template <>
 struct WireForm<KXSD> {
-  static constexpr std::size_t lengths[] = {312};
   static constexpr std::size_t pointers = 5;
   static constexpr Run runs[] = {
       {0, 0, 116},
@@ -80,7 +75,6 @@ struct WireForm<KXSD> {
 
 template <>
 struct WireForm<KXSTS> {
-  static constexpr std::size_t lengths[] = {224, 272};
   static constexpr std::size_t pointers = 2;
   static constexpr Run runs[] = {
       {0, 0, 224},
@@ -92,7 +86,6 @@ struct WireForm<KXSTS> {
 
 template <>
 struct WireForm<KXCD> {
-  static constexpr std::size_t lengths[] = {984, 1312, 1480, 1540, 1552, 1648, 1748, 1840, 1864, 1876, 1940};
   static constexpr std::size_t pointers = 10;
   static constexpr Run runs[] = {
       {0, 0, 1516},
@@ -116,7 +109,8 @@ static_assert(plainData<KXCMHO, KXDMHO, KXDMPO, KXBMHO, KXMHBO, KXSMPO, KXIMPO, 
                         KXAXC, XID, XID32, xa_switch_t, xa_switch32_t, KXPCF, CommandToolParms>);
 
 // The same in both forms
-static_assert(sizeof(KXMD) == 364 && sizeof(KXGMO) == 112 && offsetof(KXGMO, MsgHandle) == 104);
+static_assert(std::ranges::equal(wireLengths<KXMD>, versionEnds<KXMD>));
+static_assert(std::ranges::equal(wireLengths<KXGMO>, versionEnds<KXGMO>));
 static_assert(sizeof(KXSRO) == 16 && sizeof(KXObjectRecord) == 96 && sizeof(KXResponseRecord) == 8);
 static_assert(sizeof(KXPCF) == 36 && sizeof(XID32) == 140 && sizeof(XID) == 152);
 
@@ -132,8 +126,9 @@ constexpr bool runsFit() {
     nativeEnd = run.native + run.length;
     copied += run.length;
   }
-  return copied + 4 * Form::pointers == std::end(Form::lengths)[-1] &&
-         nativeEnd == nativeLength<Structure>(std::size(Form::lengths));
+  return copied + 4 * Form::pointers == longestWireLength<Structure> &&
+         nativeEnd == versionEnds<Structure>.back() &&
+         std::size(wireLengths<Structure>) == versionEnds<Structure>.size();
 }
 static_assert(runsFit<KXMD>() && runsFit<KXGMO>());
 static_assert(runsFit<KXPMO>() && runsFit<KXOD>() && runsFit<KXSD>() && runsFit<KXSTS>() && runsFit<KXCD>());
@@ -202,22 +197,7 @@ void keepCallers(const KXCD& callers, KXCD& returned) {
   returned.StrucLength = callers.StrucLength;
 }
 
-template <typename Structure>
-void copyRuns(const void* wire, std::size_t length, Structure& structure) {
-  for (const Run& run : WireForm<Structure>::runs) {
-    if (run.wire >= length) return;
-    std::memcpy(reinterpret_cast<char*>(&structure) + run.native, static_cast<const char*>(wire) + run.wire,
-                std::min(run.length, length - run.wire));
-  }
-}
-
 }  // namespace
-
-template <typename Structure>
-std::size_t wireLength(std::int32_t version) {
-  constexpr auto& lengths = WireForm<Structure>::lengths;
-  return version >= 1 && static_cast<std::size_t>(version) <= std::size(lengths) ? lengths[version - 1] : 0;
-}
 
 template <typename Structure>
 void toWire(const Structure& structure, void* wire, std::size_t length) {
@@ -231,9 +211,18 @@ void toWire(const Structure& structure, void* wire, std::size_t length) {
 }
 
 template <typename Structure>
+void readWire(const void* wire, std::size_t length, Structure* structure) {
+  for (const Run& run : WireForm<Structure>::runs) {
+    if (run.wire >= length) return;
+    std::memcpy(reinterpret_cast<char*>(structure) + run.native, static_cast<const char*>(wire) + run.wire,
+                std::min(run.length, length - run.wire));
+  }
+}
+
+template <typename Structure>
 Structure readWire(const void* wire, std::size_t length) {
   Structure structure{};
-  copyRuns(wire, length, structure);
+  readWire(wire, length, &structure);
   return structure;
 }
 
@@ -241,15 +230,15 @@ template <typename Structure>
 void fromWire(const void* wire, std::size_t length, Structure& structure) {
   const Structure callers = wholeCopy(structure, Structure{});
   Structure returned = callers;
-  copyRuns(wire, length, returned);
+  readWire(wire, length, &returned);
   keepCallers(callers, returned);
   if constexpr (requires { returned.StrucId; }) std::ranges::copy(callers.StrucId, returned.StrucId);
   std::memcpy(&structure, &returned, nativeLength<Structure>(structure.Version));
 }
 
 #define KX_INSTANTIATE(Structure)                                        \
-  template std::size_t wireLength<Structure>(std::int32_t);              \
   template void toWire<Structure>(const Structure&, void*, std::size_t); \
+  template void readWire(const void*, std::size_t, Structure*);          \
   template Structure readWire<Structure>(const void*, std::size_t);      \
   template void fromWire<Structure>(const void*, std::size_t, Structure&)
 

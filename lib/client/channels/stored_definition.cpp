@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstring>
 #include <ctime>
-#include <numeric>
 
 #include "lib/client/channels/channel_table.h"
 #include "lib/client/channels/compression_choices.h"
@@ -25,34 +24,12 @@ constexpr ResultCode internalError = resultCode(0x20809700);
 
 // ---- The structure ----
 
-// Where each version of the stored structure ends.
-constexpr std::size_t structureEnds[] = {
-    984, 1312, 1480, 1540, 1552, 1648, 1748, 1840, 1864, 1876, storedStructureLength};
-constexpr std::int32_t newestVersion = std::size(structureEnds);
+// Records of this length have the newest layout, whatever version they name. Once the structure grows, tables
+// hold both lengths, and splitRecord must know them.
+static_assert(storedStructureLength == 1940);
 
-constexpr std::size_t versionPlace = 20;
-constexpr std::size_t protectedFieldsPlace = 984;  // user identifier and password
-constexpr std::size_t protectedFieldsLength = 24;
-constexpr std::size_t structureLengthPlace = 1492;
 constexpr std::size_t peerNameLengthPlace = 1684;
-
-// The stretches without pointers are the same in memory and in a record.
-struct Stretch {
-  std::size_t stored;
-  std::size_t native;
-  std::size_t length;
-};
-constexpr Stretch stretches[] = {
-    {0, 0, 1516},
-    {1544, offsetof(KXCD, ClustersDefined), 16},
-    {1568, offsetof(KXCD, MCASecurityId), 112},
-    {peerNameLengthPlace, offsetof(KXCD, SSLPeerNameLength), 256},
-};
-constexpr std::size_t pointersLength = 10 * 4;
-static_assert(std::accumulate(std::begin(stretches), std::end(stretches), pointersLength,
-                              [](std::size_t sum, const Stretch& stretch) { return sum + stretch.length; }) ==
-              storedStructureLength);
-static_assert(stretches[3].native + stretches[3].length == offsetof(KXCD, CertificateLabel) + 64);
+constexpr std::size_t protectedFieldsLength = sizeof(KXCD::UserIdentifier) + sizeof(KXCD::Password);
 
 // ---- The extension ----
 
@@ -87,7 +64,7 @@ std::int32_t wordAt(std::string_view bytes, std::size_t place) {
 
 // Some versions have room for lists without exits even when they hold no lists, one has two bytes more.
 std::size_t leastVariableLength(std::int32_t version, std::size_t listsLength, std::size_t nameLength) {
-  const bool hasRoomForLists = version == 4 || version == 6 || (version >= 9 && version <= newestVersion);
+  const bool hasRoomForLists = version == 4 || version == 6 || (version >= 9 && version <= KXCD_LAST_VERSION);
   const auto lists = hasRoomForLists && listsLength == 0 ? emptyListsLength : listsLength;
   return lists + nameLength + (version == 4 ? 2 : 0);
 }
@@ -102,11 +79,11 @@ std::size_t extensionLength(std::int32_t version, std::size_t afterStructure, st
 
 // False when the record is shorter than it says.
 bool splitRecord(std::string_view record, RecordParts* parts) {
-  if (record.size() < structureEnds[0] || record.size() > largestRecord) return false;
-  const std::int32_t version = wordAt(record, versionPlace);
+  if (record.size() < wireLength<KXCD>(1) || record.size() > largestRecord) return false;
+  const std::int32_t version = wordAt(record, offsetof(KXCD, Version));
   if (version < 1) return false;
   parts->version = version;
-  std::size_t fieldsEnd = structureEnds[std::min(version, newestVersion) - 1];
+  std::size_t fieldsEnd = wireLength<KXCD>(std::min(version, KXCD_LAST_VERSION));
   if (version < 4) {
     if (record.size() < fieldsEnd) return false;
     parts->structure = record.substr(0, fieldsEnd);
@@ -114,7 +91,8 @@ bool splitRecord(std::string_view record, RecordParts* parts) {
     return true;
   }
 
-  const auto structureLength = static_cast<std::size_t>(std::max(wordAt(record, structureLengthPlace), 0));
+  const auto structureLength =
+      static_cast<std::size_t>(std::max(wordAt(record, offsetof(KXCD, StrucLength)), 0));
   const bool newestLayout = structureLength == storedStructureLength;
   if (newestLayout) fieldsEnd = storedStructureLength;
   if (structureLength < fieldsEnd || structureLength > record.size()) return false;
@@ -150,14 +128,6 @@ void traceParts(std::string_view record, const RecordParts& parts) {
 
 char* protectedFields(KXCD* cd) {
   return reinterpret_cast<char*>(cd) + offsetof(KXCD, UserIdentifier);
-}
-
-void copyFields(std::string_view structure, KXCD* cd) {
-  for (const auto& stretch : stretches) {
-    if (stretch.stored >= structure.size()) break;
-    std::memcpy(reinterpret_cast<char*>(cd) + stretch.native, structure.data() + stretch.stored,
-                std::min(stretch.length, structure.size() - stretch.stored));
-  }
 }
 
 // Some writers of version 8 stored the lists in the other byte order. True when the list was changed.
@@ -217,7 +187,7 @@ ResultCode readParts(const Work* work, const RecordParts& parts, ChannelDefiniti
   Extension extension{};
   std::memcpy(&extension, parts.extension.data(), std::min(parts.extension.size(), sizeof extension));
   KXCD& cd = definition->Cd;
-  copyFields(parts.structure, &cd);
+  readWire(parts.structure.data(), parts.structure.size(), &cd);
   cd.Version = KXCD_LAST_VERSION;
   cd.StrucLength = sizeof(KXCD);
   if (extension.FieldsProtected != 0 && parts.version >= 2) {
@@ -273,10 +243,7 @@ ResultCode protectFields(KXCD* cd, Extension* extension) {
 
 std::array<char, storedStructureLength> storedStructure(const KXCD& cd) {
   std::array<char, storedStructureLength> structure{};
-  for (const auto& stretch : stretches) {
-    std::memcpy(structure.data() + stretch.stored, reinterpret_cast<const char*>(&cd) + stretch.native,
-                stretch.length);
-  }
+  toWire(cd, structure.data(), structure.size());
   return structure;
 }
 

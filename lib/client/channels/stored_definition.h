@@ -12,10 +12,11 @@
 #include <string_view>
 
 #include "lib/client/channels/channel_definition.h"
+#include "lib/wire/structure_wire_forms.h"
 
 namespace kx {
 
-constexpr std::size_t storedStructureLength = 1940;
+constexpr std::size_t storedStructureLength = longestWireLength<KXCD>;
 constexpr std::size_t largestRecord = 0xFFFF;
 
 // The public structure as a record holds it, with nothing in the places of the pointers.

@@ -23,8 +23,14 @@ constexpr std::size_t queueNameLength = 82;  // offset in an asynchronous messag
 constexpr std::size_t identifierAndVersion = 8;
 constexpr std::size_t lengthField = 4;  // of the buffer or the message, behind the structures
 
-constexpr std::size_t objectRecord = 96;
-constexpr std::size_t responseRecord = 8;
+// Partners keep areas of the same size, and reckon with the same longest structures of a put. Anything longer
+// needs a protocol level from which on they know it.
+constexpr std::size_t longestPutStructures = 540;
+static_assert(longestWireLength<KXMD> + longestWireLength<KXPMO> <= longestPutStructures);
+static_assert(longestWireLength<KXMD> <= sizeof(SavedStructures::PutDescriptor) &&
+              longestWireLength<KXPMO> <= sizeof(SavedStructures::PutOptions) &&
+              longestWireLength<KXMD> <= sizeof(SavedStructures::GetDescriptor) &&
+              longestWireLength<KXGMO> <= sizeof(SavedStructures::GetOptions));
 
 constexpr std::size_t roundedUp(std::size_t length) {
   return (length + 3) & ~std::size_t{3};
@@ -67,7 +73,7 @@ ResultCode measureObject(const RSES& session, const char* segment, std::size_t u
   // What the version lacks reads as zero.
   const auto object = readWire<KXOD>(segment + verbHeaderLength, area->length);
   if (object.RecsPresent > 0) {
-    area->length += notNegative(object.RecsPresent) * (objectRecord + responseRecord);
+    area->length += notNegative(object.RecsPresent) * (sizeof(KXObjectRecord) + sizeof(KXResponseRecord));
     area->isRegular = object.ObjectRecOffset != 0 && object.ResponseRecOffset != 0;
   }
   area->length += roundedUp(notNegative(object.ObjectString.StringLength)) +
@@ -104,7 +110,7 @@ std::size_t endOfRecords(const char* segment, const DeltaRegion& region) {
   const auto options = readWire<KXPMO>(segment + region.start, region.length);
   if (options.RecsPresent <= 0) return end;
   const std::size_t responses = region.start + notNegative(options.ResponseRecOffset);
-  return std::max(end, responses + notNegative(options.RecsPresent) * responseRecord);
+  return std::max(end, responses + notNegative(options.RecsPresent) * sizeof(KXResponseRecord));
 }
 
 // A put whose structures do not all fit into its first segment. Nothing is coded by differences then, and the
@@ -117,14 +123,13 @@ HeaderData spannedHeader(const RSES& session, std::size_t used, std::uint8_t typ
 
 ResultCode findPutHeader(const RSES& session, const char* segment, std::size_t used, const SegmentHeader& tsh,
                          HeaderData* header) {
-  constexpr std::size_t longestStructures = sizeof(KXMD) + sizeof(SavedStructures::PutOptions);
   ObjectArea object;
   std::size_t start = verbHeaderLength;
   if (requestOf(tsh.Type) == requestPut1) {
     const auto code = measureObject(session, segment, used, &object);
     if (code != rcOk) return code;
     start += object.length;
-    if (!object.isRegular || start + longestStructures >= session.MaxSize) {
+    if (!object.isRegular || start + longestPutStructures >= session.MaxSize) {
       *header = spannedHeader(session, used, tsh.Type);
       return rcOk;
     }

@@ -20,7 +20,6 @@ namespace {
 
 constexpr std::int32_t passedContext = KXPMO_PASS_IDENTITY_CONTEXT | KXPMO_PASS_ALL_CONTEXT;
 constexpr std::int32_t versionWithoutMessageHandles = 2;
-constexpr std::size_t longestOptions = 176;
 
 struct PutParts {
   std::size_t descriptorLength = 0;
@@ -133,7 +132,7 @@ void takeReply(VerbCall& call, PutParts& put, ObjectParts& object, PropertyPart*
   ReplyReader reply(call);
   if (isPut1) skipObject(reply, &object);
   const std::size_t descriptor = reply.skip(put.descriptorLength);
-  char options[longestOptions]{};
+  char options[longestWireLength<KXPMO>]{};
   reply.copy(options, put.optionsLength);
   const std::size_t records = reply.skip(put.recordsLength);
   const std::size_t responses = reply.skip(put.responsesLength);

@@ -12,13 +12,13 @@
 #include "lib/client/records/connection_record.h"
 #include "lib/client/records/flow_structure_lengths.h"
 #include "lib/client/records/object_handle_record.h"
+#include "platform/utilities/structure_lengths.h"
 #include "platform/utilities/variable_strings.h"
 
 namespace kx {
 namespace {
 
 constexpr std::int32_t leastResolvedRoom = 1024;
-constexpr std::size_t longestDescriptor = 312;
 
 // The texts that a subscribe sends, in their order behind the descriptor.
 constexpr KXCHARV KXSD::*sentTexts[] = {&KXSD::ObjectString, &KXSD::SubName, &KXSD::SubUserData,
@@ -26,7 +26,7 @@ constexpr KXCHARV KXSD::*sentTexts[] = {&KXSD::ObjectString, &KXSD::SubName, &KX
 
 // The descriptor with its texts at addresses, so that it can be used away from the application's structure.
 KXSD withAddresses(const KXSD& descriptor) {
-  KXSD moved = descriptor;
+  KXSD moved = wholeCopy(descriptor, KXSD_DEFAULT);
   for (const auto text : {&KXSD::ObjectString, &KXSD::SubName, &KXSD::SubUserData, &KXSD::SelectionString,
                           &KXSD::ResolvedObjectString}) {
     (moved.*text).StringPtr = stringAddress(&descriptor, descriptor.*text);
@@ -117,7 +117,7 @@ void takeSubscribeReply(VerbCall& call, const SubscribeParts& subscribe, Offered
   if (verb.ObjectHandle != nullptr) subscribed.Destination = *verb.ObjectHandle;
   subscribed.ServerSubscription = reply.number();
   subscribed.DefReadAhead = reply.number();
-  char wire[longestDescriptor]{};
+  char wire[longestWireLength<KXSD>]{};
   const std::size_t place = reply.copy(wire, subscribe.length);
   const KXSD returned = readWire<KXSD>(wire, subscribe.length);
   reply.skipText(textOf(subscribe, &KXSD::ObjectString).size());

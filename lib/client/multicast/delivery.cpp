@@ -15,7 +15,6 @@
 namespace kx {
 namespace {
 
-constexpr std::uint16_t descriptorLength = 364;
 constexpr std::size_t userDataOverhead = 50;  // of its property, beside the value
 
 bool isSelected(const ProxyQueue& queue, const cumRxDelivery& delivery) {
@@ -66,7 +65,7 @@ ProxyMessage* makeElement(Work* work, std::string_view data, const cumRxDelivery
   if (AllocMessage(work, static_cast<std::int32_t>(data.size()), propertiesRoom, &element) != 0)
     return nullptr;
   element->Type = elementMessage;
-  element->KXMDLen = descriptorLength;
+  element->KXMDLen = sizeof element->MsgDescriptor;
   element->MsgDescriptor = *delivery.Descriptor;
   addressTo(*delivery.Handle, delivery.SourceAddress, &element->MsgDescriptor);
   std::ranges::copy(data, element->Data);

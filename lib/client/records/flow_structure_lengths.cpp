@@ -4,7 +4,6 @@
 
 #include "lib/client/records/session_record.h"
 #include "lib/wire/structure_wire_forms.h"
-#include "platform/utilities/structure_lengths.h"
 
 namespace kx {
 namespace {
@@ -36,14 +35,14 @@ std::size_t lengthOrReason(std::size_t length, std::int32_t refusal, std::int32_
 std::size_t GetGMOLength(const RSES& session, std::int32_t version, std::int32_t* compCode,
                          std::int32_t* reason) {
   version = inOwnOrder(version);
-  return lengthOrReason(takesVersion(session, version) ? nativeLength<KXGMO>(version) : 0,
+  return lengthOrReason(takesVersion(session, version) ? wireLength<KXGMO>(version) : 0,
                         KXRC_GET_OPTIONS_INVALID, compCode, reason);
 }
 
 std::size_t GetMDLength(const RSES& session, std::int32_t version, std::int32_t* compCode,
                         std::int32_t* reason) {
   version = inOwnOrder(version);
-  return lengthOrReason(takesVersion(session, version) ? nativeLength<KXMD>(version) : 0,
+  return lengthOrReason(takesVersion(session, version) ? wireLength<KXMD>(version) : 0,
                         KXRC_MESSAGE_DESCRIPTOR_INVALID, compCode, reason);
 }
 
