@@ -14,6 +14,7 @@ namespace {
 
 constexpr std::uint8_t levelOfResolvedStrings = 11;
 constexpr std::int32_t leastResolvedRoom = 1024;
+constexpr std::int32_t versionWithStrings = 4;
 
 std::size_t recordsLength(const ObjectRecords& records) {
   return records.Records != nullptr ? records.Count * sizeof(KXObjectRecord) : 0;
@@ -23,7 +24,7 @@ std::size_t responsesLength(const ObjectRecords& records) {
 }
 
 void useLatestVersion(KXOD* sent) {
-  sent->Version = KXOD_LAST_VERSION;
+  sent->Version = std::max(sent->Version, versionWithStrings);
   KXCHARV& resolved = sent->ResolvedObjectString;
   resolved.BufferSize = std::max(resolved.BufferSize, leastResolvedRoom);
   resolved.CodedCharSetId = KXCCSID_DEFAULT;
@@ -59,12 +60,12 @@ bool CopyODForFlow(VerbCall& call, bool latest, ObjectParts* object) {
     return false;
 
   object->sent = wholeCopy(*descriptor, KXOD KXOD_DEFAULT);
-  if (descriptor->Version >= KXOD_LAST_VERSION) {
+  if (descriptor->Version >= versionWithStrings) {
     object->objectString = stringText(descriptor, descriptor->ObjectString);
     object->selectionString = stringText(descriptor, descriptor->SelectionString);
   }
   latest = latest && session.ProtocolLevel >= levelOfResolvedStrings;
-  if (latest) object->length = wireLength<KXOD>(KXOD_LAST_VERSION);
+  if (latest) object->length = wireLength<KXOD>(std::max(descriptor->Version, versionWithStrings));
   setOffsets(call.work, object);
   if (latest) useLatestVersion(&object->sent);
   return true;
@@ -94,7 +95,7 @@ std::string_view takeObject(const ReplyReader& reply, const ObjectParts& object,
     std::memcpy(object.records.Records, reply.at(object.recordsPlace, length), length);
   if (const std::size_t length = responsesLength(object.records))
     std::memcpy(object.records.Responses, reply.at(object.responsesPlace, length), length);
-  if (descriptor->Version >= KXOD_LAST_VERSION)
+  if (descriptor->Version >= versionWithStrings)
     takeReturnedText(reply, object.descriptorPlace, returned.ResolvedObjectString, descriptor,
                      &descriptor->ResolvedObjectString);
   return returnedText(reply, object.descriptorPlace, returned.ResolvedObjectString);

@@ -29,7 +29,7 @@ void statusFlow(VerbCall& call) {
 
   const char* wire = reply.at(place, length);
   fromWire(wire, length, *status);
-  if (status->Version < KXSTS_LAST_VERSION) return;
+  if (status->Version < 2) return;
   const KXSTS returned = readWire<KXSTS>(wire, length);
   takeReturnedText(reply, place, returned.ObjectString, status, &status->ObjectString);
   takeReturnedText(reply, place, returned.SubName, status, &status->SubName);

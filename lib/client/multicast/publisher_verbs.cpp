@@ -61,7 +61,7 @@ std::int32_t checkData(std::span<const PutBuffer> buffers) {
 }
 
 std::int32_t checkOptions(const KXPMO* options) {
-  if (options == nullptr || options->Version > 3) return KXRC_PUT_OPTIONS_INVALID;
+  if (options == nullptr || options->Version > KXPMO_LAST_VERSION) return KXRC_PUT_OPTIONS_INVALID;
   if (options->Version >= 2 && options->RecsPresent != 0) return KXRC_RECORD_COUNT_INVALID;
   return (options->Options & ~allowedPutOptions) != 0 ? KXRC_OPTIONS_INVALID : KXRC_NONE;
 }
@@ -82,7 +82,8 @@ std::int32_t checkArguments(const RMOH& object, const VerbRequest& put, std::spa
 }
 
 std::int32_t checkVersionAndFlags(const KXMD& descriptor) {
-  if (descriptor.Version < 0 || descriptor.Version > 2) return KXRC_MESSAGE_DESCRIPTOR_INVALID;
+  if (descriptor.Version < 0 || descriptor.Version > KXMD_LAST_VERSION)
+    return KXRC_MESSAGE_DESCRIPTOR_INVALID;
   if (descriptor.Version < 2) return KXRC_NONE;
   if ((descriptor.MsgFlags & KXMF_GROUP_FLAGS) != 0) return KXRC_MESSAGE_GROUP_FLAGS_REFUSED;
   return (descriptor.MsgFlags & KXMF_SEGMENT_FLAGS) != 0 ? KXRC_MESSAGE_SEGMENT_FLAGS_REFUSED : KXRC_NONE;

@@ -142,7 +142,7 @@ void reportStatus(VerbFrame& verb, StatusArguments& arguments) {
 
 void traceStructureWithTexts(const VerbFrame& verb, const KXSTS* status) {
   const bool hasTexts = status != nullptr && status->Version >= 2;
-  traceIfGiven(verb, "StatusData", status, hasTexts ? sizeof *status : offsetof(KXSTS, ObjectString));
+  traceIfGiven(verb, "StatusData", status, nativeLength<KXSTS>(hasTexts ? 2 : 1));
   if (!hasTexts || !xihProcess.traceDetail) return;
   traceString(verb, "ObjectString:", status, status->ObjectString);
   traceString(verb, "SubName:", status, status->SubName);
