@@ -137,13 +137,13 @@ TEST(WireForms, AReplyKeepsWhatOnlyTheFlowHadChanged) {
 
 TEST(WireForms, AnUnknownVersionHasNoLengthAndTakesNothingBack) {
   const std::vector<char> wire(400, 'x');
-  KXOD callers = filled<KXOD>(5);
+  KXOD callers = filled<KXOD>(KXOD_LAST_VERSION + 1);
   const KXOD before = callers;
 
   fromWire(wire.data(), wire.size(), callers);
 
   EXPECT_EQ(std::memcmp(&callers, &before, sizeof callers), 0);
-  EXPECT_EQ(wireLength<KXOD>(5), 0U);
+  EXPECT_EQ(wireLength<KXOD>(KXOD_LAST_VERSION + 1), 0U);
   EXPECT_EQ(wireLength<KXOD>(0), 0U);
 }
 

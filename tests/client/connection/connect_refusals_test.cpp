@@ -64,14 +64,15 @@ TEST_F(ConnectRefusals, ConcernContradictingOptions) {
       {KXRC_OPTIONS_INVALID, with(KXCNO_NO_CONVERSATION_SHARING | KXCNO_ALL_CONVERSATIONS_SHARE)},
       {KXRC_OPTIONS_INVALID, with(KXCNO_DEFINITION_FOR_OUTPUT | KXCNO_DEFINITION_SELECTS_CHANNEL)},
       {KXRC_OPTIONS_INVALID, with(KXCNO_RECONNECT | KXCNO_RECONNECT_Q_MGR)},
-      {KXRC_CONNECT_OPTIONS_INVALID, [](Application& application) { application.options.Version = 7; }},
+      {KXRC_CONNECT_OPTIONS_INVALID,
+       [](Application& application) { application.options.Version = KXCNO_LAST_VERSION + 1; }},
   });
 }
 
 TEST_F(ConnectRefusals, ConcernTheChannelDefinition) {
   constexpr std::int32_t invalid = KXRC_CHANNEL_DEFINITION_INVALID;
   expectEachRefused({
-      {invalid, [](Application& application) { application.definition.Version = 12; }},
+      {invalid, [](Application& application) { application.definition.Version = KXCD_LAST_VERSION + 1; }},
       {invalid, [](Application& application) { application.definition.ChannelType = KXCHT_SENDER; }},
       {invalid, [](Application& application) { setField(application.definition.ChannelName, ""); }},
       {invalid, [](Application& application) { application.definition.SendExitsDefined = 101; }},
@@ -106,7 +107,7 @@ TEST_F(ConnectRefusals, ConcernTlsOptions) {
       {KXRC_TLS_OPTIONS_INVALID,
        [](Application& application) {
          application.useTls();
-         application.tls.Version = 6;
+         application.tls.Version = KXSCO_LAST_VERSION + 1;
        }},
       {KXRC_KEY_RESET_COUNT_INVALID,
        [](Application& application) {
@@ -146,7 +147,7 @@ TEST_F(ConnectRefusals, ConcernRecordsForTheRevocationOfCertificates) {
   };
   expectEachRefused({
       {KXRC_AUTH_INFO_RECORD_INVALID, with([](KXAIR& record) { record.StrucId[0] = '?'; })},
-      {KXRC_AUTH_INFO_RECORD_INVALID, with([](KXAIR& record) { record.Version = 3; })},
+      {KXRC_AUTH_INFO_RECORD_INVALID, with([](KXAIR& record) { record.Version = KXAIR_LAST_VERSION + 1; })},
       {KXRC_AUTH_INFO_TYPE_INVALID, with([](KXAIR& record) { record.AuthInfoType = 3; })},
       {KXRC_AUTH_INFO_CONNECTION_NAME_INVALID,
        with([](KXAIR& record) { setField(record.ConnectionName, ""); })},

@@ -356,7 +356,7 @@ TEST_F(Publication, APutThatIsRefusedPublishesNothing) {
                {2014, [](Message& m) { m.md.Feedback = -1; }},
                {2014, [](Message& m) { m.md.Feedback = 1000000000; }},
                {2029, [](Message& m) { m.md.MsgType = 0; }},
-               {2026, [](Message& m) { m.md.Version = 3; }},
+               {2026, [](Message& m) { m.md.Version = KXMD_LAST_VERSION + 1; }},
                {2562, [](Message& m) { m.md.MsgFlags = 0x12; }},
                {2443, [](Message& m) { m.md.MsgFlags = 0x4; }},
                {.reason = 2096, .options = KXPMO_SET_IDENTITY_CONTEXT},

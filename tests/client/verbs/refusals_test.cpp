@@ -66,7 +66,7 @@ TEST_F(Refusals, OfGetsComeBeforeAnythingIsSent) {
   KXMD md = KXMD_DEFAULT;
   KXGMO gmo = getOptions(KXGMO_NO_SYNCPOINT);
   KXGMO ofNoVersion = gmo;
-  ofNoVersion.Version = 5;
+  ofNoVersion.Version = KXGMO_LAST_VERSION + 1;
   KXMD bigEndianMd = md;
   bigEndianMd.Version = bigEndianOne;
   char buffer[4];
@@ -122,7 +122,7 @@ TEST_F(Refusals, OfConnectAndDisconnect) {
     KXCONNX("", &cno, &hconn, &answer.compCode, &answer.reason);
     return answer;
   };
-  EXPECT_EQ(connect(7, 0), failed(KXRC_CONNECT_OPTIONS_INVALID));
+  EXPECT_EQ(connect(KXCNO_LAST_VERSION + 1, 0), failed(KXRC_CONNECT_OPTIONS_INVALID));
   EXPECT_EQ(connect(1, 0x408), failed(KXRC_CONNECT_OPTION_REFUSED));
   EXPECT_EQ(connect(1, KXCNO_RESTRICT_CONN_TAG_Q_MGR), failed(KXRC_OPTIONS_INVALID));
   KXCONNX("", nullptr, &hconn, &answer.compCode, &answer.reason);

@@ -119,7 +119,7 @@ TEST_F(Status, CopiesTheTextsOfALostSubscriptionAsFarAsThereIsRoom) {
 
 TEST_F(Status, NeedsAStructureOfAKnownVersion) {
   EXPECT_EQ(ask(KXSTAT_RECONNECTION, nullptr), failed(KXRC_STATUS_STRUCTURE_INVALID));
-  for (const std::int32_t version : {-1, 3}) {
+  for (const std::int32_t version : {-1, KXSTS_LAST_VERSION + 1}) {
     status_.Version = version;
     EXPECT_EQ(ask(KXSTAT_RECONNECTION, &status_), failed(KXRC_STATUS_STRUCTURE_INVALID));
   }
