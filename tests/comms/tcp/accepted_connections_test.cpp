@@ -1,10 +1,14 @@
+#include <algorithm>
 #include <cstdlib>
+#include <functional>
+#include <vector>
 
 #include "lib/client/channels/channel_definition.h"
 #include "lib/client/records/channel_status_entry.h"
 #include "lib/client/records/session_record.h"
 #include "lib/comms/tcp/tcp_transport.h"
 #include "tests/comms/tcp/tcp_conversation.h"
+#include "tests/temporary_directory.h"
 
 namespace {
 
@@ -69,6 +73,28 @@ TEST_F(AcceptedConnections, BuffersFollowTheConfiguration) {
   EXPECT_LT(standard.first, standard.second);
   const auto receivingEnd = sized(kx::SocketBufferKind::receivingEnd);
   EXPECT_EQ(receivingEnd, std::pair(standard.second, standard.first));
+}
+
+TEST_F(AcceptedConnections, EachSettingOfTheFileReachesTheSocket) {
+  const TemporaryDirectory directory;
+  const auto file = directory.write("client.ini",
+                                    "TCP:\nLinger=yes\nKeepAlive=yes\n"
+                                    "SndBuffSize=10000\nRcvBuffSize=15000\n"
+                                    "RcvSndBuffSize=20000\nRcvRcvBuffSize=25000\n"
+                                    "ClntSndBuffSize=30000\nClntRcvBuffSize=35000\n"
+                                    "SvrSndBuffSize=40000\nSvrRcvBuffSize=45000\n");
+  setenv("KXCLNTCF", file.c_str(), 1);
+  connect();
+  EXPECT_EQ(1, socketOption(SO_LINGER));
+  EXPECT_EQ(1, socketOption(SO_KEEPALIVE));
+
+  std::vector<std::int32_t> sizes;
+  using enum kx::SocketBufferKind;
+  for (const auto kind : {standard, receivingEnd, client, server}) {
+    EXPECT_EQ(0, kx::cciTcpSetBuffers(&work, conversation, kind));
+    sizes.insert(sizes.end(), {socketOption(SO_SNDBUF), socketOption(SO_RCVBUF)});
+  }
+  EXPECT_EQ(sizes.end(), std::ranges::adjacent_find(sizes, std::greater_equal())) << "as in the file";
 }
 
 TEST_F(AcceptedConnections, TheNameInACertificateBecomesTheChannels) {
