@@ -87,6 +87,8 @@ auto& recordOf(const SettingLine& line) {
     return *line.context.configuration;
   } else if constexpr (std::is_same_v<Record, TcpSettings>) {
     return line.context.transport->Tcp;
+  } else if constexpr (std::is_same_v<Record, BlockingReceiveSettings>) {
+    return line.context.transport->Tcp.BlockingReceive;
   } else if constexpr (std::is_same_v<Record, Lu62Settings>) {
     return line.context.transport->Lu62;
   } else if constexpr (std::is_same_v<Record, NetbiosSettings>) {

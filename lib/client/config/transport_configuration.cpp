@@ -49,8 +49,8 @@ char takeTimeoutMode(std::string_view* value) {
 Setting storeReceiveTimeout(const SettingLine& line) {
   TcpSettings& tcp = line.context.transport->Tcp;
   std::string_view value = line.value;
-  tcp.BlockingReceiveTimeoutMode = takeTimeoutMode(&value);
-  cprParseNumber(&tcp.BlockingReceiveTimeout, value);
+  tcp.BlockingReceive.prefix = takeTimeoutMode(&value);
+  cprParseNumber(&tcp.BlockingReceive.seconds, value);
   return Setting::stored;
 }
 
@@ -67,7 +67,7 @@ constexpr SettingKey tcpKeys[] = {
     {"MaxTranSize", number<&TcpSettings::MaxTranSize>},
     {"KeepAlive", switchOn<&TcpSettings::KeepAlive>},
     {"Blocking", yesOrNo<&TcpSettings::Blocking>},
-    {"RcvTimeOut", yesOrNo<&TcpSettings::RcvTimeOut>},
+    {"RcvTimeOut", yesOrNo<&TcpSettings::ReadsExpire>},
     {"StrPort", number<&TcpSettings::StrPort>},
     {"EndPort", number<&TcpSettings::EndPort>},
     {"SndBuffSize", number<&TcpSettings::SndBuffSize>},
@@ -89,7 +89,7 @@ constexpr SettingKey tcpKeys[] = {
      },
      clientOnly},
     {"BlockingReceiveTimeout", storeReceiveTimeout, clientOnly},
-    {"MinBlockingReceiveTimeout", number<&TcpSettings::MinBlockingReceiveTimeout>, clientOnly},
+    {"MinBlockingReceiveTimeout", number<&BlockingReceiveSettings::least>, clientOnly},
     {"Linger", bitOn<&TcpSettings::OptionFlags, tcpLinger, 'y'>, clientOnly},
     {"PeekCheck", bitOn<&TcpSettings::OptionFlags, tcpPeekCheck, 'y'>, clientOnly},
     {"LocalAddress",
@@ -104,7 +104,7 @@ void setTcpStartValues(const cprBrowseContext& context) {
   TcpSettings& tcp = context.transport->Tcp;
   tcp.KeepAlive = 0;
   tcp.Blocking = 0;
-  tcp.RcvTimeOut = 1;
+  tcp.ReadsExpire = 1;
   tcp.OptionFlags = 0;
   tcp.Flags = isClient(context) ? tcpLookupOnError : 0;
 }
@@ -149,11 +149,11 @@ void applyTcpEnvironment(TcpSettings* tcp) {
   if (const auto value = environmentText("KX_LCLADDR")) keepLocalAddress(*value);
   if (const auto value = environmentText("KXRCVBLKTO")) {
     std::string_view number = *value;
-    tcp->BlockingReceiveTimeoutMode = takeTimeoutMode(&number);
-    tcp->BlockingReceiveTimeout = leadingNumber(number);
+    tcp->BlockingReceive.prefix = takeTimeoutMode(&number);
+    tcp->BlockingReceive.seconds = leadingNumber(number);
   }
   if (const auto value = environmentText("KXRCVBLKMIN")) {
-    tcp->MinBlockingReceiveTimeout = leadingNumber(*value);
+    tcp->BlockingReceive.least = leadingNumber(*value);
   }
   if (const auto value = environmentText("KX_COMM")) tcp->OptionFlags = socketOptionsIn(*value);
 }

@@ -29,24 +29,10 @@ std::unordered_set<const CONV*>& liveConversations() {
   return conversations;
 }
 
-void takeTcpSettings(const TransportConfig* config, CONV* conversation) {
-  const auto& tcp = config->Tcp;
-  conversation->Blocking = tcp.Blocking;
-  conversation->RcvTimeOut = tcp.RcvTimeOut;
-  conversation->StrPort = tcp.StrPort;
-  conversation->EndPort = tcp.EndPort;
-  conversation->Connect_Timeout = tcp.Connect_Timeout;
-  conversation->IPAddressVersion = tcp.IPAddressVersion;
-  const std::int32_t send[]{tcp.SndBuffSize, tcp.RcvSndBuffSize, tcp.ClntSndBuffSize, tcp.SvrSndBuffSize};
-  const std::int32_t receive[]{tcp.RcvBuffSize, tcp.RcvRcvBuffSize, tcp.ClntRcvBuffSize, tcp.SvrRcvBuffSize};
-  std::copy(std::begin(send), std::end(send), conversation->SndBuffSize);
-  std::copy(std::begin(receive), std::end(receive), conversation->RcvBuffSize);
-  setOption(conversation, tcp.OptionFlags);
-  conversation->Options2 |= tcp.Flags;
-
+void takeTcpSettings(const TcpSettings& settings, CONV* conversation) {
+  conversation->Tcp = settings;
   std::lock_guard hold(ConversationCountMutex);
-  conversationTotals.BlockingReceive = {tcp.BlockingReceiveTimeoutMode, tcp.BlockingReceiveTimeout,
-                                        tcp.MinBlockingReceiveTimeout};
+  conversationTotals.BlockingReceive = settings.BlockingReceive;
 }
 
 std::int32_t traceBufferSizeOf(const TransportConfig* config) {
@@ -143,7 +129,7 @@ std::int32_t cccAllocConversation(Work* work, TransportConfig* config, CONV** co
     return trace.result(result);
 
   made->Memory.CommsTraceBufferSize = std::max(traceBufferSizeOf(config), 0);
-  if (config->TransportType == transportTcp) takeTcpSettings(config, made);
+  if (config->TransportType == transportTcp) takeTcpSettings(config->Tcp, made);
   if (!countIn(made)) {
     clbFreeBlock(made);
     return trace.result(rrxError2(error, channelNoStorage));

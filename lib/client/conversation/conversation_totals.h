@@ -10,13 +10,6 @@
 
 namespace kx {
 
-// How long a blocking read waits, beside what the heartbeat interval gives. Numbers are -1 while unset.
-struct BlockingReceiveSettings {
-  char prefix = 0;  // 'x' or 'X': times the heartbeat interval; '+': more than it; 0: just so long
-  std::int32_t seconds = -1;
-  std::int32_t least = -1;
-};
-
 using TransportEndRoutine = std::int32_t (*)(Work*);
 using SecureEndRoutine = std::int32_t (*)(Work*, std::int32_t* unloaded);
 
@@ -28,7 +21,7 @@ struct ConversationTotals {
   KXSCO* SavedSslOptions = nullptr;
   TransportEndRoutine TransportEndHook = nullptr;
   SecureEndRoutine SecureEndHook = nullptr;
-  BlockingReceiveSettings BlockingReceive;
+  BlockingReceiveSettings BlockingReceive;  // of the last conversation over TCP/IP, for all of them
 };
 
 // The mutex guards the totals and the set of live conversations. Under it wait for nothing but the TLS

@@ -46,7 +46,7 @@ constexpr std::uint32_t convEnding = 0x1000000;  // by its connection's own thre
 constexpr std::uint32_t convEndAcknowledged = 0x2000000;
 constexpr std::uint32_t convClosing = 0x8000000;
 
-// Bits of CONV::Options2, besides those of TcpSettings::Flags.
+// Bits of CONV::Options2.
 constexpr std::uint32_t convNamedByServerName = 0x4;  // the channel is the one that the TLS client asked for
 
 // Bits of CONV::SSLCF.
@@ -228,14 +228,7 @@ struct CONV {
   // TCP/IP.
   int Socket;  // of SPX, too
   char LocalAddress[49];
-  std::int32_t Blocking;
-  std::int32_t RcvTimeOut;
-  std::int32_t StrPort;
-  std::int32_t EndPort;
-  std::int32_t Connect_Timeout;
-  std::int32_t IPAddressVersion;
-  std::int32_t SndBuffSize[4];  // in the order of SocketBufferKind
-  std::int32_t RcvBuffSize[4];
+  TcpSettings Tcp;
   std::uint32_t FamilyFlags;
   std::uint32_t BytesSent;  // by the send in progress
   char TraceRemoteAddress[64];

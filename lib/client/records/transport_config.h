@@ -16,15 +16,22 @@ constexpr std::uint16_t transportSpx = 4;
 
 constexpr char textUnset = '\xFF';
 
-// Bits of TcpSettings::OptionFlags, the same in CONV::Options.
+// Bits of TcpSettings::OptionFlags.
 constexpr std::uint32_t tcpLinger = 0x10;
 constexpr std::uint32_t tcpKeepAlive = 0x20;
 constexpr std::uint32_t tcpNoKeepAlive = 0x40;
 constexpr std::uint32_t tcpPeekCheck = 0x20000;
 
-// Bits of TcpSettings::Flags, the same in CONV::Options2.
+// Bits of TcpSettings::Flags.
 constexpr std::uint32_t tcpListenerExclusive = 0x1;
 constexpr std::uint32_t tcpLookupOnError = 0x2;
+
+// How long a blocking read waits, beside what the heartbeat interval gives. Numbers are -1 while unset.
+struct BlockingReceiveSettings {
+  char prefix = 0;  // 'x' or 'X': times the heartbeat interval; '+': more than it; 0: just so long
+  std::int32_t seconds = -1;
+  std::int32_t least = -1;
+};
 
 struct TcpSettings {
   char Library1[16]{textUnset};
@@ -35,7 +42,7 @@ struct TcpSettings {
   std::int32_t MaxTranSize = -1;
   std::int32_t KeepAlive = 0;
   std::int32_t Blocking = 0;
-  std::int32_t RcvTimeOut = 1;
+  std::int32_t ReadsExpire = 1;  // 1 when a read of a blocking socket ends by itself: see RcvWaitSlice
   std::int32_t StrPort = -1;
   std::int32_t EndPort = -1;
   std::int32_t SndBuffSize = -1;
@@ -46,11 +53,9 @@ struct TcpSettings {
   std::int32_t ClntRcvBuffSize = -1;
   std::int32_t SvrSndBuffSize = -1;
   std::int32_t SvrRcvBuffSize = -1;
-  std::int32_t Connect_Timeout = -1;    // seconds
-  std::int32_t IPAddressVersion = -1;   // 1 prefers IPv6
-  char BlockingReceiveTimeoutMode = 0;  // 'x', 'X', '+' or 0
-  std::int32_t BlockingReceiveTimeout = -1;
-  std::int32_t MinBlockingReceiveTimeout = -1;
+  std::int32_t Connect_Timeout = -1;   // seconds
+  std::int32_t IPAddressVersion = -1;  // 1 prefers IPv6
+  BlockingReceiveSettings BlockingReceive;
   std::uint32_t OptionFlags = 0;
   std::uint32_t Flags = 0;
 };

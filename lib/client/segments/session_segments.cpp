@@ -97,7 +97,7 @@ std::int32_t checkConversion(Work* work, const char* segment, std::uint32_t leng
 std::int32_t reportUnexpectedSegment(Work* work, const char* segment, std::uint32_t length, int function,
                                      int probe) {
   const RSES* session = work->pSess;
-  const bool marked = (session->Conversation->Options2 & tcpLookupOnError) != 0;
+  const bool marked = (session->Conversation->Tcp.Flags & tcpLookupOnError) != 0;
   const MessageInserts inserts{.number = {wrongSegmentType, readSegmentHeader(segment, length).Type},
                                .text = {channelNameOf(session)}};
   const auto code = rrxError2(&work->Error, marked ? flowTypeNotAllowed : stateNotAllowed, inserts);

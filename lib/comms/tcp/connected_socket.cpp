@@ -27,9 +27,9 @@ void probeFamily(Work* work, CONV* conversation, int family, std::uint32_t flag)
   conversation->Transport.CloseSocket(work, conversation, socket);
 }
 
-bool wantsKeepAlive(const TransportConfig* config, const CONV* conversation) {
-  if (hasOption(conversation, tcpNoKeepAlive)) return false;
-  return config->Tcp.KeepAlive > 0 || hasOption(conversation, tcpKeepAlive);
+bool wantsKeepAlive(const TcpSettings& settings) {
+  if ((settings.OptionFlags & tcpNoKeepAlive) != 0) return false;
+  return settings.KeepAlive > 0 || (settings.OptionFlags & tcpKeepAlive) != 0;
 }
 
 }  // namespace
@@ -55,15 +55,15 @@ std::int32_t setBlockingMode(Work* work, CONV* conversation, bool blocking) {
   return reportFailedCall(conversation, communicationsFailed, lastSocketError(), " (ioctlsocket)");
 }
 
-std::int32_t applySocketOptions(Work* work, const TransportConfig* config, CONV* conversation) {
-  if (const auto result = setBlockingMode(work, conversation, conversation->Blocking != 0); result != 0)
+std::int32_t applySocketOptions(Work* work, CONV* conversation) {
+  if (const auto result = setBlockingMode(work, conversation, conversation->Tcp.Blocking != 0); result != 0)
     return result;
 
   const bool noDelay =
       winsock.setsockopt(conversation->Socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on) == 0;
   traceWithEcho(work, anyConsoleOption, "TCP/IP TCP_NODELAY %s", noDelay ? "active" : "failed");
 
-  if (!wantsKeepAlive(config, conversation)) return 0;
+  if (!wantsKeepAlive(conversation->Tcp)) return 0;
   if (winsock.setsockopt(conversation->Socket, SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on) != 0)
     return reportFailedCall(conversation, communicationsFailed, lastSocketError(),
                             " (setsockopt(SO_KEEPALIVE))");
@@ -72,7 +72,7 @@ std::int32_t applySocketOptions(Work* work, const TransportConfig* config, CONV*
 }
 
 void setLinger(Work* work, const CONV* conversation, int socket) {
-  if (!hasOption(conversation, tcpLinger)) return;
+  if ((conversation->Tcp.OptionFlags & tcpLinger) == 0) return;
   constexpr SocketLinger lingering{.on = 1, .seconds = lingerTime};
   if (winsock.setsockopt(socket, SOL_SOCKET, SO_LINGER, &lingering, sizeof lingering) != 0)
     traceWithEcho(work, anyConsoleOption, "setsockopt(SO_LINGER) not supported.");
@@ -96,8 +96,7 @@ std::int32_t cciTcpAcceptConversation(Work* work, TransportConfig* config, CONV*
   FunctionTrace trace(componentCommunications, tcpAcceptConversation);
   if (const auto result = cciTcpStartup(conversation); result != 0) return trace.result(result);
   conversation->Socket = std::exchange(config->AcceptedHandle, noSocket);
-  if (const auto result = applySocketOptions(work, config, conversation); result != 0)
-    return trace.result(result);
+  if (const auto result = applySocketOptions(work, conversation); result != 0) return trace.result(result);
   conversation->MaxSize = static_cast<std::uint32_t>(config->Tcp.MaxTranSize);
   if (const auto result = cciTcpGetSocketAddresses(work, conversation); result != 0)
     return trace.result(result);
@@ -138,7 +137,7 @@ std::int32_t cciTcpFreeConversation(Work* work, CONV* conversation, std::uint32_
     const int result = winsock.setsockopt(conversation->Socket, SOL_SOCKET, SO_LINGER, &off, sizeof off);
     traceWithEcho(work, anyConsoleOption, "setsockopt(SO_LINGER off) RC(%d)", result);
   }
-  const auto result = conversation->Blocking == 1 ? 0 : setBlockingMode(work, conversation, true);
+  const auto result = conversation->Tcp.Blocking == 1 ? 0 : setBlockingMode(work, conversation, true);
   const int closed = winsock.closesocket(std::exchange(conversation->Socket, noSocket));
   traceWithEcho(work, anyConsoleOption, "closesocket RC(%d)", closed);
   return trace.result(result);

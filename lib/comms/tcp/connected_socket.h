@@ -25,7 +25,7 @@ std::int32_t configuredPort(const TransportConfig* config);
 std::int32_t setBlockingMode(Work* work, CONV* conversation, bool blocking);
 
 // Blocking mode, no delay of small segments, keep-alive.
-std::int32_t applySocketOptions(Work* work, const TransportConfig* config, CONV* conversation);
+std::int32_t applySocketOptions(Work* work, CONV* conversation);
 
 // Lets the close of the socket wait for data on its way, if the conversation is to linger.
 void setLinger(Work* work, const CONV* conversation, int socket);

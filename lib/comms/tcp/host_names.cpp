@@ -153,7 +153,7 @@ std::int32_t cciTcpReverseLookup(Work* work, const CONV* conversation, const soc
                                  std::span<char> addressText, std::span<char> hostName) {
   FunctionTrace trace(componentCommunications, tcpReverseLookup);
   const ChannelSubstate substate(work, substateNameLookup);
-  const bool looksUp = (conversation->Options2 & tcpLookupOnError) != 0;
+  const bool looksUp = (conversation->Tcp.Flags & tcpLookupOnError) != 0;
   if (looksUp && !hostName.empty())
     traceWithEcho(work, anyConsoleOption, "Performing Reverse DNS lookup (%s)...",
                   address->sa_family == AF_INET6 ? "IPv6" : "IPv4");
@@ -196,7 +196,7 @@ void keepHostNames(CONV* conversation, HostNameList list) {
 
 std::int32_t cciResolveHostNames(Work* work, CONV* conversation) {
   FunctionTrace trace(componentCommunications, tcpResolveHostNames);
-  if ((conversation->Options2 & tcpLookupOnError) == 0) return 0;
+  if ((conversation->Tcp.Flags & tcpLookupOnError) == 0) return 0;
   if (keptHostNames(conversation).count != 0) {
     traceWithEcho(work, anyConsoleOption, "Hostname list already resolved earlier");
     return 0;

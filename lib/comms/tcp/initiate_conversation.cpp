@@ -24,7 +24,7 @@ constexpr std::int32_t weightedConnectTimeout = 5;
 std::int32_t connectTimeout(const Work* work, const CONV* conversation) {
   char text[20];
   const bool given = cccGetEnv("KXTCPTIMEOUT", text, sizeof text) != nullptr;
-  const auto timeout = given ? std::atoi(text) : conversation->Connect_Timeout;
+  const auto timeout = given ? std::atoi(text) : conversation->Tcp.Connect_Timeout;
   if (timeout > 0) return timeout;
   const auto* definition = work->pSess == nullptr ? nullptr : work->pSess->Definition;
   return definition != nullptr && definition->Cd.ClientChannelWeight != 0 ? weightedConnectTimeout : 0;
@@ -85,7 +85,7 @@ std::int32_t initiate(Work* work, const TransportConfig* config, CONV* conversat
 
   noteLocalAddress(work, conversation);
   setLinger(work, conversation, conversation->Socket);
-  if (const auto result = applySocketOptions(work, config, conversation); result != 0) return result;
+  if (const auto result = applySocketOptions(work, conversation); result != 0) return result;
   conversation->MaxSize = static_cast<std::uint32_t>(config->Tcp.MaxTranSize);
   if (conversation->SecureType == secureTls)
     conversation->MaxSize = std::min(conversation->MaxSize, largestSecureSegment);

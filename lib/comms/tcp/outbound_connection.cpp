@@ -37,7 +37,7 @@ void closeSocket(Work* work, CONV* conversation) {
 
 // The ports of the configuration, for a channel that names no local address.
 PortRange configuredPorts(const CONV* conversation) {
-  PortRange range{conversation->StrPort, conversation->EndPort};
+  PortRange range{conversation->Tcp.StrPort, conversation->Tcp.EndPort};
   char text[20];
   if (cccGetEnv("KXTCPSDRPORT", text, sizeof text) != nullptr)
     std::sscanf(text, " %d , %d ", &range.low, &range.high);
@@ -78,7 +78,7 @@ std::int32_t chooseFamily(CONV* conversation, const HostAddresses& partner, Conn
   const bool canV4 = partner.hasV4() && localV4;
   const bool canV6 = partner.hasV6() && localV6;
   if (!canV4 && !canV6) return refuse(addressFamiliesDiffer, "IPv6");
-  if (canV6 && (!canV4 || conversation->IPAddressVersion == 1)) source->family = AF_INET6;
+  if (canV6 && (!canV4 || conversation->Tcp.IPAddressVersion == 1)) source->family = AF_INET6;
   return 0;
 }
 
@@ -91,7 +91,7 @@ std::int32_t openSocket(Work* work, CONV* conversation, int family) {
     return reportFailedCall(conversation, socketNotAvailable, lastSocketError(), " (socket)");
   }
   if (family == AF_INET6) traceWithEcho(work, anyConsoleOption, "IPv6 Socket");
-  if (conversation->Connect_Timeout > 0) return 0;
+  if (conversation->Tcp.Connect_Timeout > 0) return 0;
   const auto result = setBlockingMode(work, conversation, true);
   if (result != 0) closeSocket(work, conversation);
   return result;

@@ -150,7 +150,7 @@ std::int32_t cciTcpGetNameandAddress(Work* work, CONV* conversation, char text[p
   auto [host, port] = split({text, partnerNameLength});
   std::int32_t result = 0;
 
-  if ((conversation->Options2 & tcpLookupOnError) == 0) {
+  if ((conversation->Tcp.Flags & tcpLookupOnError) == 0) {
     traceWithEcho(work, anyConsoleOption, "Reverse DNS lookups: FALSE");
   } else if (kept.count != 0 && host == split(conversation->PeerName).host) {
     traceWithEcho(work, anyConsoleOption, "Reverse DNS lookups: TRUE (pre-resolved)");
@@ -171,7 +171,7 @@ std::int32_t cciTcpGetNameandAddress(Work* work, CONV* conversation, char text[p
 
 void cciTcpNameLostPartner(const CONV* primary, RERR* error) {
   char(&partner)[sizeof error->Texts[0]] = error->Texts[0];
-  if ((primary->Options2 & tcpLookupOnError) == 0 || std::strcmp(partner, primary->PeerName) != 0) return;
+  if ((primary->Tcp.Flags & tcpLookupOnError) == 0 || std::strcmp(partner, primary->PeerName) != 0) return;
   try {
     const auto [address, port] = split(partner);
     const auto name = shortNameIfSoon(address);

@@ -41,7 +41,7 @@ std::int32_t reportTlsAnswer(Work* work, CONV* conversation) {
 
 // A blocking socket whose reads end by themselves after a slice of the time-out.
 bool readsInSlices(const CONV* conversation) {
-  return conversation->Blocking != 0 && conversation->RcvTimeOut != 0;
+  return conversation->Tcp.Blocking != 0 && conversation->Tcp.ReadsExpire != 0;
 }
 
 std::int32_t applyReceiveTimeout(Work* work, CONV* conversation) {
@@ -97,7 +97,7 @@ std::int32_t reportClosedByPartner(Work* work, CONV* conversation) {
 // Reads what the socket has, or waits until it has something. *count: room in, bytes out.
 std::int32_t readBytes(Work* work, CONV* conversation, char* place, std::uint32_t* count) {
   PartnerSilence silence;
-  const bool blocks = conversation->Blocking != 0 && conversation->RcvTimeOut == 0;
+  const bool blocks = conversation->Tcp.Blocking != 0 && conversation->Tcp.ReadsExpire == 0;
   const bool waitsFirst = blocks && !usesIoEvents(work, conversation);
   if (blocks && !waitsFirst) traceWithEcho(work, anyConsoleOption, "Non-blocking I/O using HTVit I/O events");
   for (;;) {
@@ -149,7 +149,7 @@ std::int32_t prepareBuffer(CONV* conversation) {
 
 // With the peek check, foreign bytes behind the segment are noticed before it is handed out.
 bool isFollowedByGarbage(const CONV* conversation, std::uint32_t length) {
-  return hasOption(conversation, tcpPeekCheck) &&
+  return (conversation->Tcp.OptionFlags & tcpPeekCheck) != 0 &&
          conversation->RecvBytesHeld >= length + sizeof(std::uint32_t) &&
          !startsSegment(conversation->RecvBuffer + length);
 }

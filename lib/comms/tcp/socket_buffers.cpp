@@ -33,16 +33,26 @@ std::int32_t atLeast32K(std::int32_t configured, std::int32_t current) {
   return configured < 0 && current < least ? least : configured;
 }
 
-// The receiving end takes the default sizes the other way round.
+std::int32_t orDefault(std::int32_t configured, std::int32_t size) {
+  return configured < 0 ? size : configured;
+}
+
+// The receiving end takes the standard sizes the other way round.
 BufferSizes configuredSizes(const CONV* conversation, SocketBufferKind kind, const BufferSizes& current) {
-  const auto index = static_cast<int>(kind) - 1;
-  const auto send = conversation->SndBuffSize[index];
-  const auto receive = conversation->RcvBuffSize[index];
-  if (kind == SocketBufferKind::standard) return {send, receive};
-  if (kind == SocketBufferKind::receivingEnd)
-    return {send == -1 ? conversation->RcvBuffSize[0] : send,
-            receive == -1 ? conversation->SndBuffSize[0] : receive};
-  return {atLeast32K(send, current.send), atLeast32K(receive, current.receive)};
+  const TcpSettings& tcp = conversation->Tcp;
+  const BufferSizes standard{orDefault(tcp.SndBuffSize, static_cast<std::int32_t>(conversation->MaxSize)),
+                             orDefault(tcp.RcvBuffSize, defaultReceiveBuffer)};
+  switch (kind) {
+    case SocketBufferKind::standard: break;
+    case SocketBufferKind::receivingEnd:
+      return {orDefault(tcp.RcvSndBuffSize, standard.receive), orDefault(tcp.RcvRcvBuffSize, standard.send)};
+    case SocketBufferKind::client:
+      return {atLeast32K(tcp.ClntSndBuffSize, current.send),
+              atLeast32K(tcp.ClntRcvBuffSize, current.receive)};
+    case SocketBufferKind::server:
+      return {atLeast32K(tcp.SvrSndBuffSize, current.send), atLeast32K(tcp.SvrRcvBuffSize, current.receive)};
+  }
+  return standard;
 }
 
 void applyEnvironment(SocketBufferKind kind, BufferSizes* sizes) {
@@ -74,9 +84,6 @@ std::int32_t cciTcpSetBuffers(Work* work, CONV* conversation, SocketBufferKind k
   const BufferSizes current{currentSize(conversation, SO_SNDBUF), currentSize(conversation, SO_RCVBUF)};
   traceSizes(work, "Current", current);
 
-  if (conversation->SndBuffSize[0] < 0)
-    conversation->SndBuffSize[0] = static_cast<std::int32_t>(conversation->MaxSize);
-  if (conversation->RcvBuffSize[0] < 0) conversation->RcvBuffSize[0] = defaultReceiveBuffer;
   auto sizes = configuredSizes(conversation, kind, current);
   applyEnvironment(kind, &sizes);
   setSize(work, conversation, SO_SNDBUF, "SO_SNDBUF", sizes.send);

@@ -90,7 +90,7 @@ int cciTcpSslIoctlCallback(int, int request, const char*) {
   FunctionTrace call(componentCommunications, tlsSetNonBlocking);
   std::uint32_t on = 1;
   call.result(winsock.ioctlsocket(currentCall->Conversation->Socket, FIONBIO, &on));
-  currentCall->Conversation->Blocking = 0;
+  currentCall->Conversation->Tcp.Blocking = 0;
   return 0;
 }
 

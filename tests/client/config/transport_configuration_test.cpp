@@ -23,7 +23,7 @@ TEST_F(TransportConfiguration, WithoutAFileEachTransportHasItsDefaults) {
   EXPECT_EQ(100, tcp.Tcp.ListenerBacklog);
   EXPECT_EQ(-1, tcp.Tcp.Port);
   EXPECT_EQ(0, tcp.Tcp.IPAddressVersion);
-  EXPECT_EQ(1, tcp.Tcp.RcvTimeOut);
+  EXPECT_EQ(1, tcp.Tcp.ReadsExpire);
   EXPECT_EQ(0U, tcp.Tcp.OptionFlags);
   EXPECT_EQ(kx::tcpLookupOnError, tcp.Tcp.Flags);
 
@@ -49,8 +49,8 @@ TEST_F(TransportConfiguration, TheTcpStanzaIsReadOnce) {
   EXPECT_EQ(4000, first.Tcp.SndBuffSize);
   EXPECT_EQ(1500, first.Tcp.Port);
   EXPECT_EQ(kx::tcpLinger, first.Tcp.OptionFlags);
-  EXPECT_EQ('+', first.Tcp.BlockingReceiveTimeoutMode);
-  EXPECT_EQ(30, first.Tcp.BlockingReceiveTimeout);
+  EXPECT_EQ('+', first.Tcp.BlockingReceive.prefix);
+  EXPECT_EQ(30, first.Tcp.BlockingReceive.seconds);
   EXPECT_EQ(0U, first.Tcp.Flags);
   EXPECT_EQ(1, first.Tcp.KeepAlive);
   EXPECT_STREQ("10.0.0.1", first.LocalAddress);
@@ -62,7 +62,7 @@ TEST_F(TransportConfiguration, TheTcpStanzaIsReadOnce) {
   second.AcceptedHandle = 12;
   ASSERT_EQ(0, readTransport(kx::transportTcp, &second));
   EXPECT_EQ(1500, second.Tcp.Port);
-  EXPECT_EQ(30, second.Tcp.BlockingReceiveTimeout);
+  EXPECT_EQ(30, second.Tcp.BlockingReceive.seconds);
   EXPECT_STREQ("10.0.0.2", second.LocalAddress) << "the channel's own address counts";
   EXPECT_EQ(12, second.AcceptedHandle);
 }
@@ -87,9 +87,9 @@ TEST_F(TransportConfiguration, VariablesWinOverTheTcpStanza) {
     ASSERT_EQ(0, readTransport(kx::transportTcp, &config));
     EXPECT_EQ(testCase.options, config.Tcp.OptionFlags) << testCase.variable;
     EXPECT_EQ(0, config.Tcp.IPAddressVersion);
-    EXPECT_EQ(0, config.Tcp.BlockingReceiveTimeoutMode);
-    EXPECT_EQ(10, config.Tcp.BlockingReceiveTimeout);
-    EXPECT_EQ(4, config.Tcp.MinBlockingReceiveTimeout);
+    EXPECT_EQ(0, config.Tcp.BlockingReceive.prefix);
+    EXPECT_EQ(10, config.Tcp.BlockingReceive.seconds);
+    EXPECT_EQ(4, config.Tcp.BlockingReceive.least);
     EXPECT_STREQ("10.0.0.3", config.LocalAddress);
   }
 }

@@ -116,7 +116,7 @@ class SharedSocket : public testing::Test {
     ASSERT_EQ(0, kx::cccAllocConversation(member.work, &config, &session->Conversation, &member.work->Error));
     kx::CONV* conversation = session->Conversation;
     conversation->SecureType = kx::securePlain;
-    conversation->Options2 = 0;
+    conversation->Tcp.Flags = 0;
     kx::cccSetChannelName(conversation, &definition);
     ASSERT_EQ(0, kx::cccInitiateConversation(member.work, &config, conversation, &session->TransferState));
     partner = LoopbackPartner(listener.accept());

@@ -67,8 +67,8 @@ TEST_F(AcceptedConnections, BuffersFollowTheConfiguration) {
   EXPECT_EQ(before, sized(kx::SocketBufferKind::client));
 
   // The system counts its own needs in, so sizes are compared among themselves.
-  conversation->SndBuffSize[0] = 20000;
-  conversation->RcvBuffSize[0] = 40000;
+  conversation->Tcp.SndBuffSize = 20000;
+  conversation->Tcp.RcvBuffSize = 40000;
   const auto standard = sized(kx::SocketBufferKind::standard);
   EXPECT_LT(standard.first, standard.second);
   const auto receivingEnd = sized(kx::SocketBufferKind::receivingEnd);

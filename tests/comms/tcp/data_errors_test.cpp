@@ -48,8 +48,8 @@ class DataErrors : public TcpConversation {
   // A blocking socket whose reads expire, as the receive time-out asks for.
   void connectBlocking() {
     allocate();
-    conversation->Blocking = 1;
-    conversation->RcvTimeOut = 1;
+    conversation->Tcp.Blocking = 1;
+    conversation->Tcp.ReadsExpire = 1;
     ASSERT_EQ(0, initiate(listener.address())) << errorText();
     partner = LoopbackPartner(listener.accept());
     reads = 0;

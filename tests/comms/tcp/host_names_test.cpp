@@ -130,7 +130,7 @@ TEST_F(HostNames, APartnerWithBothFamiliesIsReachedOverThePreferredOne) {
 
   // Nobody listens on the IPv6 address.
   allocate();
-  conversation->IPAddressVersion = 1;
+  conversation->Tcp.IPAddressVersion = 1;
   EXPECT_EQ(kx::hostNotAvailable, initiate("partner.example(" + std::to_string(listener.port()) + ")"));
 
   std::string_view("10.9.9.9").copy(config.LocalAddress, sizeof config.LocalAddress);
@@ -146,7 +146,7 @@ TEST_F(HostNames, AMessageShowsNameAndAddress) {
   EXPECT_EQ("10.0.0.1(1414)", describe("10.0.0.1(1414)    "));
   EXPECT_EQ(0, nameLookups);
 
-  conversation->Options2 |= kx::tcpLookupOnError;
+  conversation->Tcp.Flags |= kx::tcpLookupOnError;
   EXPECT_EQ("10.5.5.5(1414)", describe("10.5.5.5(1414)"));
   EXPECT_EQ("partner (10.0.0.1)(1414)", describe("partner.example(1414)"));
 
@@ -176,7 +176,7 @@ TEST_F(HostNames, OfThePartnerAreLookedUpOnce) {
   };
   EXPECT_EQ(0, ask());
   EXPECT_EQ(0, nameLookups) << "nobody wants names";
-  conversation->Options2 |= kx::tcpLookupOnError;
+  conversation->Tcp.Flags |= kx::tcpLookupOnError;
   EXPECT_EQ(0, ask());
   EXPECT_EQ(0, ask());
   EXPECT_EQ(1, nameLookups);

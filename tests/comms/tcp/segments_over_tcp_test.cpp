@@ -110,7 +110,7 @@ TEST_F(SegmentsOverTcp, APartnerThatExpectsTlsIsToldFromOthers) {
 
 TEST_F(SegmentsOverTcp, ThePeekCheckLooksBehindASegment) {
   connect();
-  kx::setOption(conversation, kx::tcpPeekCheck);
+  conversation->Tcp.OptionFlags |= kx::tcpPeekCheck;
   partner.send(makeSegment("first") + makeSegment("second"));
   EXPECT_EQ(0, receive());
   EXPECT_EQ(0, receive());
@@ -128,8 +128,8 @@ TEST_F(SegmentsOverTcp, AWaitEndsWithTheTimeOut) {
   } cases[] = {{0, 1, waited}, {1, 0, waited}, {1, 1, read}};
   for (const auto& expected : cases) {
     allocate();
-    conversation->Blocking = expected.blocking;
-    conversation->RcvTimeOut = expected.expiringReads;
+    conversation->Tcp.Blocking = expected.blocking;
+    conversation->Tcp.ReadsExpire = expected.expiringReads;
     ASSERT_EQ(0, initiate(listener.address()));
     partner = LoopbackPartner(listener.accept());
     kx::cccSetReceiveTimeout(conversation, 0);

@@ -47,7 +47,7 @@ class TcpConversation : public testing::Test {
     ASSERT_EQ(0, kx::cccAllocConversation(&work, &config, &conversation, &work.Error));
     conversation->SecureType = kx::securePlain;
     std::memcpy(conversation->ChannelName, "TO.PARTNER          ", sizeof conversation->ChannelName);
-    conversation->Options2 = 0;  // names are looked up only where a test wants it
+    conversation->Tcp.Flags = 0;  // names are looked up only where a test wants it
   }
 
   std::int32_t initiate(std::string_view connectionName) {
