@@ -102,10 +102,11 @@ std::int32_t reportThreadNotStarted(CONV* conversation, ResultCode created, std:
   switch (conversation->TransportType) {
     case transportNetbios: return cciReportError2(&conversation->Memory, created);
     case transportSpx: return cciReportError2(&conversation->Memory, created, {.text = {{}, transport}});
-    default:
-      return cciReportError2(&conversation->Memory, threadNotStarted,
-                             {.number = {created}, .text = {std::string(transport) + " Responder"}});
+    case transportTcp:
+    case transportLu62: break;
   }
+  return cciReportError2(&conversation->Memory, threadNotStarted,
+                         {.number = {created}, .text = {std::string(transport) + " Responder"}});
 }
 
 }  // namespace

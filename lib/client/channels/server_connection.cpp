@@ -24,7 +24,7 @@ constexpr ResultCode unknownTransportName = resultCode(0x20009221);
 
 constexpr struct {
   std::string_view name;
-  std::int32_t type;
+  TransportKind type;
 } transports[] = {
     {"TCP", transportTcp}, {"NETBIOS", transportNetbios}, {"LU62", transportLu62}, {"SPX", transportSpx}};
 
@@ -51,7 +51,7 @@ std::vector<std::string_view> split(std::string_view text, char separator) {
   }
 }
 
-std::optional<std::int32_t> transportNamed(std::string_view name) {
+std::optional<TransportKind> transportNamed(std::string_view name) {
   for (const auto& transport : transports) {
     if (xcsCompareKeyStrings(transport.name, name)) return transport.type;
   }

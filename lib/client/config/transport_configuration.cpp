@@ -299,8 +299,8 @@ ResultCode readTransport(cprBrowseContext& context) {
     case transportLu62: return readLu62(context);
     case transportNetbios: return readNetbios(context);
     case transportSpx: return readSpx(context);
-    default: return rrxError2(context.error, unknownTransport);
   }
+  return rrxError2(context.error, unknownTransport);
 }
 
 void settleLocalAddress(TransportConfig* config) {

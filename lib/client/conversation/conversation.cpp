@@ -37,11 +37,12 @@ void takeTcpSettings(const TcpSettings& settings, CONV* conversation) {
 
 std::int32_t traceBufferSizeOf(const TransportConfig* config) {
   switch (config->TransportType) {
+    case transportTcp: return config->Tcp.CommsTraceBufferSize;
     case transportLu62: return config->Lu62.CommsTraceBufferSize;
     case transportNetbios: return config->Netbios.CommsTraceBufferSize;
     case transportSpx: return config->Spx.CommsTraceBufferSize;
-    default: return config->Tcp.CommsTraceBufferSize;
   }
+  return 0;
 }
 
 bool countIn(const CONV* conversation) {

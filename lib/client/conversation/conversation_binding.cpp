@@ -125,17 +125,15 @@ std::int32_t bindOperations(Work* work, TransportConfig* config, CONV* conversat
       conversation->Transport = lu62Operations;
       conversation->CpicConversationId = noCpicConversation;
       return cciLu62Initialize(work, config, conversation);
-    default:
-      return cciReportError2(
-          &conversation->Memory, transportUnknown,
-          {.number = {static_cast<std::int32_t>(conversation->TransportType)}, .text = {}});
   }
+  return cciReportError2(&conversation->Memory, transportUnknown,
+                         {.number = {conversation->TransportType}, .text = {}});
 }
 
 }  // namespace
 
 std::int32_t clbBindTransport(Work* work, TransportConfig* config, CONV** conversation,
-                              std::uint16_t transportType, RERR* error) {
+                              TransportKind transportType, RERR* error) {
   FunctionTrace trace(componentCommunications, conversationBindTransport);
   *conversation = nullptr;
   void* block = nullptr;

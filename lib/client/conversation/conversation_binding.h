@@ -11,7 +11,7 @@ namespace kx {
 // Makes a block with its transport's operations. None comes back with a failure, which is pending in the work
 // area's error block, or in `error` when there was no storage.
 std::int32_t clbBindTransport(Work* work, TransportConfig* config, CONV** conversation,
-                              std::uint16_t transportType, RERR* error);
+                              TransportKind transportType, RERR* error);
 void clbFreeBlock(CONV* conversation);
 // Closes an accepted connection that no conversation has taken over.
 void clbDropAccepted(TransportConfig* config);

@@ -149,7 +149,7 @@ using DataCallback = std::int32_t (*)(Work*, CONV* member, std::uint32_t request
 
 struct CONV {
   char EyeCatcher[4];
-  std::uint32_t TransportType;
+  TransportKind TransportType;
   std::uint32_t MaxSize;  // largest segment, in bytes, that is sent or received
   char PeerName[partnerNameLength + 1];
   char* pPeerHostNameList;  // each name ends with a NUL

@@ -2,6 +2,8 @@
 // rest. A number is -1 and a text begins with the byte 0xFF while nothing has set it.
 #pragma once
 
+#include <kxclient/kxi_constants.h>
+
 #include <array>
 #include <cstdint>
 
@@ -9,10 +11,16 @@
 
 namespace kx {
 
-constexpr std::uint16_t transportLu62 = 1;
-constexpr std::uint16_t transportTcp = 2;
-constexpr std::uint16_t transportNetbios = 3;
-constexpr std::uint16_t transportSpx = 4;
+// For a new one, the compiler names the switches that lack it. It does not know the tables: `transports` in
+// server_connection.cpp, `checks` in channel_definition_checks.cpp, `readChannel` in xa_info.cpp and message
+// 0x20009221; in lib/kxsc/ `trptypeWords`, `ofAllWithWords`, `listenerVariants`, syntax_help.cpp and the rows
+// of `idTransportType` in definitions/. Comparisons with a single transport take it for one of the others.
+enum TransportKind : std::uint16_t {
+  transportLu62 = KXTRANSPORT_LU62,
+  transportTcp = KXTRANSPORT_TCP,
+  transportNetbios = KXTRANSPORT_NETBIOS,
+  transportSpx = KXTRANSPORT_SPX,
+};
 
 constexpr char textUnset = '\xFF';
 
@@ -108,7 +116,7 @@ constexpr std::int32_t listenOnV6 = 23;
 
 struct TransportConfig {
   char EyeCatcher[4]{'C', 'C', 'X', 'P'};
-  std::uint16_t TransportType = 0;
+  TransportKind TransportType{};
   char QMgrName[48]{};  // "*" when the work area names none
   char ConnectionName[264]{};
   char LocalAddress[48]{};

@@ -113,7 +113,7 @@ void copyField(char (&to)[size], const char (&from)[size]) {
 
 TransportConfig transportOf(const Work* work, const KXCD& definition) {
   TransportConfig config;
-  config.TransportType = static_cast<std::uint16_t>(definition.TransportType);
+  config.TransportType = static_cast<TransportKind>(definition.TransportType);
   // A client needs no configuration file, also when it re-establishes a connection.
   if (work->Hconn == KXHCONN_NONE || (work->Flags & workClientThread) != 0)
     std::memcpy(config.QMgrName, "*", 1);

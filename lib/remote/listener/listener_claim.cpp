@@ -30,8 +30,8 @@ std::string addressPart(const TransportConfig& config) {
              std::string(fieldText(config.LocalAddress));
     case transportNetbios: return "netbios." + std::string(fieldText(config.Netbios.LocalName));
     case transportSpx: return "spx." + hexadecimal(config.Spx.Socket);
-    default: return {};
   }
+  return {};
 }
 
 }  // namespace

@@ -340,7 +340,7 @@ TEST_F(ClientConfiguration, GarbageIsReadWithoutHarm) {
     ASSERT_EQ(1U, work.Configuration.Read);
     kx::TransportConfig transport;
     transport.QMgrName[0] = '*';
-    transport.TransportType = static_cast<std::uint16_t>(1 + round % 4);
+    transport.TransportType = static_cast<kx::TransportKind>(1 + round % 4);
     kx::cprReadTransportConfig(&work, &transport, &work.Error);
   }
 }

@@ -6,7 +6,7 @@ namespace {
 
 class TransportConfiguration : public ConfigurationFixture {
  protected:
-  std::int32_t readTransport(std::uint16_t type, kx::TransportConfig* config) {
+  std::int32_t readTransport(kx::TransportKind type, kx::TransportConfig* config) {
     config->TransportType = type;
     config->QMgrName[0] = '*';
     return kx::cprReadTransportConfig(&work_, config, &work_.Error);
@@ -131,7 +131,7 @@ TEST_F(TransportConfiguration, AnSpxSocketIsHexadecimalOrPassedOver) {
 
 TEST_F(TransportConfiguration, WhatIsMissingIsAnError) {
   kx::TransportConfig config;
-  EXPECT_EQ(kx::resultCode(0x20009223), readTransport(7, &config));
+  EXPECT_EQ(kx::resultCode(0x20009223), readTransport(kx::TransportKind{7}, &config));
   work_.Error = {};
   EXPECT_EQ(kx::resultCode(0x20009227), readTransport(kx::transportNetbios, &config));
   EXPECT_STREQ("NETBIOS", work_.Error.Texts[0]);

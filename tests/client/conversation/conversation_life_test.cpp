@@ -66,7 +66,8 @@ TEST_F(ConversationLife, AFreeThatIsNotFinalOnlyClosesTheSocket) {
 
 TEST_F(ConversationLife, AnUnknownTransportGivesNoConversation) {
   kx::CONV* made = conversation;
-  EXPECT_EQ(kx::transportUnknown, kx::clbBindTransport(&work, &config, &made, 9, &work.Error));
+  EXPECT_EQ(kx::transportUnknown,
+            kx::clbBindTransport(&work, &config, &made, kx::TransportKind{9}, &work.Error));
   EXPECT_EQ(nullptr, made);
   EXPECT_EQ(kx::transportUnknown, work.Error.Code);
   EXPECT_EQ(9, work.Error.Numbers[0]);

@@ -38,7 +38,7 @@ class FlowSession {
     std::memcpy(conversation_.block.EyeCatcher, "CONV", 4);
     conversation_.owner = this;
     kx::CONV& conversation = conversation_.block;
-    conversation.TransportType = 2;
+    conversation.TransportType = kx::transportTcp;
     conversation.MaxSize = 0x7FFFFFFF;
     conversation.SecureType = kx::securePlain;
     conversation.Transport.Send = send;

@@ -12,7 +12,7 @@
 class LinkConversation {
  public:
   // An LU 6.2 conversation has the TP name QM1.
-  explicit LinkConversation(std::uint16_t transportType) {
+  explicit LinkConversation(kx::TransportKind transportType) {
     work.Flags = kx::workClientThread;
     config.TransportType = transportType;
     config.QMgrName[0] = '*';

@@ -47,9 +47,9 @@ TEST_P(LinkListeners, ServeThreeCallersAtOnceAndNameThem) {
       for (const std::size_t length : {29U, 533U, 534U, 4094U, 4095U, caller->block->MaxSize})
         expectEcho(*caller, segmentOf(length, filling));
     });
-  const std::map<std::uint16_t, std::string> names{{kx::transportNetbios, "CLIENT"},
-                                                   {kx::transportSpx, "00000001.000000000001"},
-                                                   {kx::transportLu62, "LOCAL.LU"}};
+  const std::map<kx::TransportKind, std::string> names{{kx::transportNetbios, "CLIENT"},
+                                                       {kx::transportSpx, "00000001.000000000001"},
+                                                       {kx::transportLu62, "LOCAL.LU"}};
   for (int i = 0; i < 3; ++i) EXPECT_EQ(listener.readLine(), names.at(GetParam().type));
 }
 
@@ -90,7 +90,7 @@ TEST_P(LinkListeners, StartTheListenerProgramWithTheirAddress) {
   std::filesystem::permissions(program, std::filesystem::perms::owner_all);
   ASSERT_EQ(start(), 0);
   while (!std::filesystem::exists(programs.file("started"))) kx::sleepMilliseconds(1);
-  const std::map<std::uint16_t, std::string> options{
+  const std::map<kx::TransportKind, std::string> options{
       {kx::transportNetbios, "NETBIOS|-l|CLIENT" + std::string(14, ' ')},
       {kx::transportSpx, "SPX|-x|5e86"},
       {kx::transportLu62, "LU62|-n|QM1" + std::string(61, ' ')}};

@@ -10,7 +10,7 @@
 struct LinkTransport {
   const char* name;  // in the error log
   const char* stanza;
-  std::uint16_t type;
+  kx::TransportKind type;
   const char* partner;
   bool bigBuffer = false;
 };

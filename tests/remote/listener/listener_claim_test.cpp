@@ -10,7 +10,7 @@
 namespace kx {
 namespace {
 
-TransportConfig configOf(std::uint16_t transport) {
+TransportConfig configOf(TransportKind transport) {
   TransportConfig config;
   config.TransportType = transport;
   return config;
@@ -54,7 +54,7 @@ TEST(ListenerClaim, FailsForAnUnknownTransportAndWithoutADirectory) {
   const TemporaryDirectory directory;
   setenv("ZVT_DATA_DIRECTORY", directory.path().c_str(), 1);
   Work work;
-  auto config = configOf(9);
+  auto config = configOf(TransportKind{9});
   EXPECT_EQ(internalError, cclCreateListenerEvent(&work, &config));
 
   setenv("ZVT_DATA_DIRECTORY", directory.file("missing").c_str(), 1);

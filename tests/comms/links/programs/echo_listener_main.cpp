@@ -28,7 +28,7 @@ int main(int, char** arguments) {
   std::setvbuf(stdout, nullptr, _IOLBF, 0);
   setenv("KXNAME", "QM1", 1);
   kx::registerResponderStep(echo);
-  LinkConversation listener(static_cast<std::uint16_t>(std::atoi(arguments[1])));
+  LinkConversation listener(static_cast<kx::TransportKind>(std::atoi(arguments[1])));
   std::int32_t result = 0;
   while (result == 0 && (result = listener.listen()) == 0)
     result = listener.block->Transport.StartResponder(&listener.work, listener.block, &listener.config);
