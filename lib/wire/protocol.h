@@ -95,7 +95,49 @@ constexpr std::uint8_t replyTo(std::uint8_t request) {
   return static_cast<std::uint8_t>(request + 0x10);
 }
 
+constexpr std::uint8_t lowestProtocolLevel = 2;
 constexpr std::uint8_t proposedProtocolLevel = 13;
+
+// What each protocol level brings. A session keeps to the lower level of its two ends.
+enum : std::uint8_t {
+  levelOfFastMessages = 3,
+  levelOfLaterVersions = 3,  // of the structures that verbs send, and the options of a connect
+
+  levelOfDisconnect = 4,
+  levelOfHeartbeats = 4,
+
+  levelOfLongUserIds = 5,
+
+  levelOfResolvedNames = 6,  // in an object descriptor
+
+  levelOfAuthentication = 8,
+  levelOfCompression = 8,
+  levelOfConnectionIds = 8,
+  levelOfKeyResets = 8,  // that partners count
+
+  levelOfAsynchronousPuts = 9,
+  levelOfCallbacks = 9,
+  levelOfOpenParameters = 9,
+  levelOfPropertyParts = 9,
+  levelOfReadAhead = 9,
+  levelOfReversedHeartbeats = 9,  // and no other
+  levelOfSharing = 9,             // of sockets
+  levelOfSubscriptions = 9,       // and of KXSTAT
+
+  levelOfAcknowledgedEnds = 10,
+  levelOfReconnection = 10,
+
+  levelOfMulticast = 11,
+  levelOfNewerOption = 11,  // of a connect
+  levelOfResolvedStrings = 11,
+
+  levelOfCapabilities = 12,  // that a queue manager names at the connect
+  levelOfReturnedNames = 12,
+
+  levelOfDirectGets = 13,
+  levelOfPasswordProtection = 13,
+};
+
 constexpr std::int32_t largestMessageLength = 104857600;
 
 // Capability flags that the initial data agree, as far as the client looks at them.

@@ -26,10 +26,6 @@
 namespace kx {
 namespace {
 
-// From these protocol levels on the partner knows more.
-constexpr std::uint8_t levelOfAuthentication = 8;
-constexpr std::uint8_t levelOfReconnection = 10;
-
 struct Attempt {
   Work* work;
   RKXC* connection;
@@ -141,7 +137,6 @@ void takeQueueManager(RKXC* connection) {
 
 std::uint32_t optionsToSend(const RSES& session, const ChannelConnect& connect) {
   constexpr std::uint32_t newerOption = 0x800;
-  constexpr std::uint8_t levelOfNewerOption = 11;
   auto options = static_cast<std::uint32_t>(connect.Options->Options);
   if (connect.TransactionOpen && session.ProtocolLevel < levelOfReconnection)
     options &= ~KXCNO_RECONNECT_DISABLED;

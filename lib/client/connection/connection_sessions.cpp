@@ -23,7 +23,6 @@ void forgetSocket(RSES* session) {
 
 // The last conversation takes the socket along and ends like one with a socket of its own.
 void leaveSharedSocket(Work* work, RSES* session) {
-  constexpr std::uint8_t levelOfAcknowledgedEnds = 10;
   if ((session->Flags & sessionEndedByExit) != 0 && session->ProtocolLevel >= levelOfAcknowledgedEnds)
     ccxEndConversationWait(work, session->Conversation);
   bool last = false;

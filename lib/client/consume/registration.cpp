@@ -268,7 +268,6 @@ std::int32_t checkArguments(const Work* work, const RKXC* connection, std::int32
 }  // namespace
 
 std::int32_t checkSessionForCallbacks(const Work* work) {
-  constexpr std::uint8_t levelOfCallbacks = 9;
   const RSES* session = work->pSess;
   if (session == nullptr) return KXRC_NONE;
   if (session->ProtocolLevel < levelOfCallbacks) return KXRC_NOT_SUPPORTED;

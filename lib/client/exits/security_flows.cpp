@@ -21,7 +21,6 @@ namespace kx {
 namespace {
 
 constexpr std::int32_t answerMissing = 0x20009552;
-constexpr std::uint32_t longUserIdsSince = 5;  // protocol level
 constexpr std::size_t securityIdLength = 40;
 
 // In front of every message.
@@ -71,7 +70,7 @@ std::int32_t send(Work* work, SegmentType type, std::string_view data) {
 
 std::int32_t sendUserIdentifier(Work* work) {
   const auto user = currentUser();
-  const bool withLongUserId = work->pSess->ProtocolLevel >= longUserIdsSince;
+  const bool withLongUserId = work->pSess->ProtocolLevel >= levelOfLongUserIds;
   const auto length = withLongUserId ? sizeof user : offsetof(UserIdentification, LongUserIdentifier);
   return send(work, segmentUserId, {reinterpret_cast<const char*>(&user), length});
 }

@@ -15,7 +15,6 @@ constexpr int functionCheck = 566;
 constexpr int functionReserve = 568;
 constexpr int functionContext = 569;
 
-constexpr std::uint8_t levelOfAsynchronousPuts = 9;
 constexpr std::int32_t responseOptions = KXPMO_ASYNC_RESPONSE | KXPMO_SYNC_RESPONSE;
 
 // ---- May the put go without a reply? ----

@@ -14,13 +14,6 @@
 namespace kx {
 namespace {
 
-// From these protocol levels on the connect carries more.
-constexpr std::uint8_t levelOfOptions = 3;
-constexpr std::uint8_t levelOfIdentifier = 8;  // and of the part "FCNO"
-constexpr std::uint8_t levelOfReconnection = 10;
-constexpr std::uint8_t levelOfCapabilities = 12;
-constexpr std::uint8_t levelOfDisconnect = 4;
-
 constexpr std::int32_t connectWithOptions = 3;
 constexpr std::int32_t connectReconnects = 4;
 constexpr std::uint32_t sentConnectOptions = 0xFFE2FF1F;  // the others are for the client
@@ -65,10 +58,10 @@ void writeConnect(SegmentWriter& connect, const VerbCall& call) {
   connect.raw(connection.ApplicationName, sizeof connection.ApplicationName);
   connect.s32(connection.ApplicationType);
   writeAccountingToken(connect);
-  if (level < levelOfOptions) return;
+  if (level < levelOfLaterVersions) return;
   connect.s32(connectWithOptions + (reconnects ? connectReconnects : 0));
   connect.u32(call.verb.ConnectOptions & sentConnectOptions);
-  if (level < levelOfIdentifier) return;
+  if (level < levelOfConnectionIds) return;
   writeOptionsPart(connect, call);
   if (level < levelOfReconnection) return;
   connect.raw(connection.ConnectionIds[0], connectionIdLength);
@@ -99,7 +92,7 @@ void takeCapabilities(VerbCall& call, const ReplyReader& reply) {
 
 void connectFlow(VerbCall& call) {
   const std::uint8_t level = call.session->ProtocolLevel;
-  if (level >= levelOfOptions) call.session->Flags |= sessionLaterVersions;
+  if (level >= levelOfLaterVersions) call.session->Flags |= sessionLaterVersions;
 
   char body[longestConnect];
   SegmentWriter connect(body, sizeof body);
@@ -110,7 +103,7 @@ void connectFlow(VerbCall& call) {
 
   ReplyReader reply(call);
   reply.finish();
-  if (level >= levelOfIdentifier) takeConnectionId(call, reply);
+  if (level >= levelOfConnectionIds) takeConnectionId(call, reply);
   if (level >= levelOfCapabilities) takeCapabilities(call, reply);
 }
 

@@ -12,7 +12,6 @@
 namespace kx {
 namespace {
 
-constexpr std::uint8_t levelOfResolvedStrings = 11;
 constexpr std::int32_t leastResolvedRoom = 1024;
 constexpr std::int32_t versionWithStrings = 4;
 

@@ -14,8 +14,6 @@
 namespace kx {
 namespace {
 
-constexpr std::uint8_t levelOfOpenParameters = 9;
-constexpr std::uint8_t levelOfReturnedNames = 12;
 constexpr std::uint32_t capabilityReturnsNames = 0x1;
 
 // The defaults of an object, and on request its names: the part "FOPA" as it travels.

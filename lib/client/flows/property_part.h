@@ -10,8 +10,6 @@
 
 namespace kx {
 
-constexpr std::uint8_t levelOfPropertyParts = 9;
-
 // What travels in place of a message handle.
 constexpr KXHMSG propertiesFollow = 1;  // also a bit of a handle that comes back
 constexpr KXHMSG propertiesWelcome = 2;

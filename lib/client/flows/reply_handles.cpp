@@ -15,7 +15,6 @@
 namespace kx {
 namespace {
 
-constexpr std::uint8_t levelOfReadAhead = 9;
 constexpr std::int32_t noHandle = -1;
 
 // The entry whose object is being opened again after a reconnection.
@@ -167,7 +166,7 @@ RMOH* rcafOpenReplyToHandle(VerbCall& call, const OpenedObject& opened, OfferedQ
     if (object == nullptr) return nullptr;
   }
   // A publisher keeps the defaults of its first open: its puts go on beside a reconnection.
-  if (call.session->ProtocolLevel >= levelOfReadAhead && !isMulticast(*object)) {
+  if (call.session->ProtocolLevel >= levelOfOpenParameters && !isMulticast(*object)) {
     object->DefPersistence = opened.DefPersistence;
     object->DefPutResponseType = opened.DefPutResponseType;
     object->DefReadAhead = opened.DefReadAhead;

@@ -8,7 +8,6 @@
 namespace kx {
 namespace {
 
-constexpr std::uint8_t levelOfResolvedNames = 6;
 constexpr std::size_t odLengthWithoutResolvedNames = 240;
 
 bool takesVersion(const RSES& session, std::int32_t version) {

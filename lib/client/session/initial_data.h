@@ -4,6 +4,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "lib/wire/protocol.h"
+
 namespace kx {
 
 struct RSES;
@@ -51,12 +53,12 @@ static_assert(sizeof(InitialData) == 240 && offsetof(InitialData, QMgrName) == 4
               offsetof(InitialData, Random) == 228);
 
 constexpr std::size_t initialDataLength(std::uint8_t level) {
-  if (level < 3) return offsetof(InitialData, CapabilityFlags2);
-  if (level < 4) return offsetof(InitialData, QMgrName);
-  if (level < 8) return offsetof(InitialData, ErrorFlags3);
-  if (level < 9) return offsetof(InitialData, ConvPerSocket);
-  if (level < 10) return offsetof(InitialData, QMgrId);
-  if (level < 13) return offsetof(InitialData, PasswordProtection);
+  if (level < levelOfFastMessages) return offsetof(InitialData, CapabilityFlags2);
+  if (level < levelOfHeartbeats) return offsetof(InitialData, QMgrName);
+  if (level < levelOfCompression) return offsetof(InitialData, ErrorFlags3);
+  if (level < levelOfSharing) return offsetof(InitialData, ConvPerSocket);
+  if (level < levelOfReconnection) return offsetof(InitialData, QMgrId);
+  if (level < levelOfPasswordProtection) return offsetof(InitialData, PasswordProtection);
   return sizeof(InitialData);
 }
 

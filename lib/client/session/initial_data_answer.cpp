@@ -21,8 +21,6 @@ namespace {
 
 constexpr std::uint32_t smallestTransmission = 1024;
 constexpr std::uint32_t messageHeaderRoom = 476;  // of a message that must fit into one segment
-constexpr std::uint8_t lowestClientLevel = 2;
-constexpr std::uint8_t levelOfAlgorithms = 13;  // that protect passwords
 constexpr std::int32_t keyResetCountRefused = 2409;
 constexpr std::uint8_t emptyChoice = 0xFF;
 constexpr std::string_view placeholderName = "+QMNAME+";
@@ -102,14 +100,14 @@ bool isAcceptable(const Work* work, std::uint16_t algorithm, std::uint8_t level)
   if (algorithm != protectionNone) return false;
   const auto setting = work->Configuration.PasswordProtection;
   return setting == PasswordProtectionSetting::optional ||
-         (setting == PasswordProtectionSetting::compatible && level < levelOfAlgorithms);
+         (setting == PasswordProtectionSetting::compatible && level < levelOfPasswordProtection);
 }
 
 std::int32_t settlePasswordProtection(Work* work, const Answer& answer) {
   RSES* session = work->pSess;
   if ((session->Flags & sessionPasswordProtection) == 0) return 0;
   const auto algorithm = answer.data.PasswordProtection[0];
-  if (answer.level < levelOfAlgorithms)
+  if (answer.level < levelOfPasswordProtection)
     xtr_parms("Server needs ProtAlg %u (old FAP level %u)", algorithm, answer.level);
   else
     xtr_parms("Server chose ProtAlg %u (FAP level %u)", algorithm, answer.level);
@@ -146,7 +144,7 @@ std::int32_t checkRefusals(Work* work, const Answer& answer) {
   const auto& data = answer.data;
   if ((data.ErrorFlags1 & transmissionTooLarge) != 0 && data.MaxTransmissionSize < smallestTransmission)
     return refuse(work, stateNotAllowed, wrongTransmissionSize, data.MaxTransmissionSize);
-  if ((data.ErrorFlags1 & levelTooHigh) != 0 && answer.level < lowestClientLevel)
+  if ((data.ErrorFlags1 & levelTooHigh) != 0 && answer.level < lowestProtocolLevel)
     return refuse(work, protocolLevelTooLow);
   if ((data.ErrorFlags1 & wrapsDiffer) != 0)
     return refuse(work, sequenceWrapsDiffer,
@@ -154,7 +152,7 @@ std::int32_t checkRefusals(Work* work, const Answer& answer) {
   if ((data.ErrorFlags3 & keyResetRefused) != 0)
     return refuse(work, partnerFoundError, keyResetCountRefused,
                   static_cast<std::uint32_t>(data.SSLResetCount));
-  if ((data.ErrorFlags4 & algorithmsRefused) == 0 || answer.level < levelOfAlgorithms) return 0;
+  if ((data.ErrorFlags4 & algorithmsRefused) == 0 || answer.level < levelOfPasswordProtection) return 0;
   xtr_parms("ProtAlg list rejected by peer");
   return reportProtectionFailure(work);
 }
@@ -180,14 +178,14 @@ void lowerSizes(RSES* session, const Answer& answer) {
 
 // Capabilities that came with later levels.
 constexpr std::uint8_t capabilities2At(std::uint8_t level) {
-  if (level < 3) return 0;
-  if (level < 4) return capability2FastMessages;
-  return level < 7 ? 0x77 : level < 8 ? 0x7F : 0xFF;
+  if (level < levelOfFastMessages) return 0;
+  if (level < levelOfHeartbeats) return capability2FastMessages;
+  return level < levelOfCompression ? 0x7F : 0xFF;
 }
 
 constexpr std::uint8_t capabilities3At(std::uint8_t level) {
-  if (level < 9) return 0xF0;
-  return level < 11 ? 0xF1 : level < 13 ? 0xF7 : 0xFF;
+  if (level < levelOfMulticast) return 0;
+  return level < levelOfDirectGets ? capability3Sharing : 0xFF;
 }
 
 // A capability that the partner lacks or refuses is given up.
@@ -263,13 +261,13 @@ void keepToLevel(RSES* session) {
   KXCD& definition = session->Definition->Cd;
   session->CapabilityFlags2 &= capabilities2At(level);
   session->CapabilityFlags3 &= capabilities3At(level);
-  if (level < levelOfAlgorithms) {
+  if (level < levelOfPasswordProtection) {
     session->PasswordProtection = protectionNone;
     xtr_parms("ProtAlg not required for backlevel FAP");
   }
-  if (level < 9) session->ConvPerSocket = 0;
-  if (level < 8) clearCompressionLists(session->Definition);
-  if (level < 4) definition.HeartbeatInterval = definition.BatchHeartbeat = 0;
+  if (level < levelOfSharing) session->ConvPerSocket = 0;
+  if (level < levelOfCompression) clearCompressionLists(session->Definition);
+  if (level < levelOfHeartbeats) definition.HeartbeatInterval = definition.BatchHeartbeat = 0;
 }
 
 std::int32_t applyInitialData(Work* work, const char* segment, std::uint32_t length, NextFlow* next) {

@@ -67,7 +67,7 @@ InitialData proposalOf(const Work* work, const RSES& session) {
   data.Ccsid = session.LocalCcsid;
   std::ranges::copy(work->Identity, data.QMgrName);
   data.HeartbeatInterval = static_cast<std::uint32_t>(definition.HeartbeatInterval);
-  data.Extension = session.ProtocolLevel < 8 ? 0 : extensionValue;
+  data.Extension = session.ProtocolLevel < levelOfCompression ? 0 : extensionValue;
   proposeCompression(definition, &data);
   data.SSLResetCount = session.SSLResetCount;
   data.ConvPerSocket = session.ConvPerSocket;

@@ -10,10 +10,9 @@
 namespace kx {
 namespace {
 
-constexpr std::uint8_t reversedLevel = 9;  // there the flag marks the answers
-
+// The flag marks the requests, but at one level the answers.
 std::uint8_t flagOf(Heartbeat kind, std::uint8_t level) {
-  return (kind == Heartbeat::request) != (level == reversedLevel) ? flowAnswerExpected : 0;
+  return (kind == Heartbeat::request) != (level == levelOfReversedHeartbeats) ? flowAnswerExpected : 0;
 }
 
 }  // namespace

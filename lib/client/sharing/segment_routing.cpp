@@ -63,7 +63,6 @@ void reportUnknownConversation(const CONV* primary, std::uint32_t id, const Rece
 // The member's connection has no use for the socket any more, once an exit has closed its channel. Others may
 // come and go while the partner is told.
 void endAfterExit(Work* work, CONV* primary, std::uint32_t id) {
-  constexpr std::uint8_t levelOfAcknowledgedEnds = 10;
   if (sharedWord(primary->pSess->ProtocolLevel).load() < levelOfAcknowledgedEnds) return;
   std::optional<MemberUse> use;
   CONV* member = nullptr;

@@ -120,7 +120,6 @@ bool isReconnected(VerbFrame& verb) {
 }
 
 bool isNewEnough(VerbFrame& verb) {
-  constexpr std::uint8_t levelOfSubscriptions = 9;
   const RSES* session = verb.work->pSess;
   if (session == nullptr || session->ProtocolLevel >= levelOfSubscriptions) return true;
   verb.fail(KXRC_NOT_SUPPORTED);

@@ -65,7 +65,6 @@ std::int32_t requestChannel(const Attributes& socket) {
 }
 
 std::int32_t setCallbacks(const Attributes& socket, SocketEnd end) {
-  constexpr std::uint8_t levelOfCountedResets = 8;
   CONV* conversation = socket.conversation;
   const bool inbound = end == SocketEnd::inbound;
   delete conversation->CallbackData;  // of an attempt that failed
@@ -80,7 +79,7 @@ std::int32_t setCallbacks(const Attributes& socket, SocketEnd end) {
     result =
         socket.setCallback(HTV_IO_CALLBACK, &tcpIoCallbacks, "htv_attribute_set_callback - HTV_IO_CALLBACK");
   const RSES* session = socket.work->pSess;
-  if (result != 0 || !inbound || session == nullptr || session->ProtocolLevel < levelOfCountedResets)
+  if (result != 0 || !inbound || session == nullptr || session->ProtocolLevel < levelOfKeyResets)
     return result;
   return socket.setCallback(HTV_CIPHER_SESSION_RESET,
                             reinterpret_cast<const void*>(cciSslSessionResetCallback),
