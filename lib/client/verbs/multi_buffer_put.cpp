@@ -52,7 +52,7 @@ void put(VerbFrame& verb, VerbRequest& request, const Buffers& buffers) {
   request.PutBufferCount = buffers.count;
   bool servedLocally = false;
   exchange(verb, request, &servedLocally);
-  if (!servedLocally) decideInterruptedPut(verb, inSyncpoint, *request.Pmo, request.Md, request.ObjectHandle);
+  if (!servedLocally) concludePut(verb, inSyncpoint, *request.Pmo, request.Md, request.ObjectHandle);
 }
 
 // ---- Trace ----

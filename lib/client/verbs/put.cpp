@@ -70,7 +70,7 @@ void put(VerbFrame& verb, PutArguments& put) {
                       .PutBufferCount = 1};
   bool servedLocally = false;
   exchange(verb, request, &servedLocally);
-  if (!servedLocally) decideInterruptedPut(verb, inSyncpoint, *put.pmo, put.md, &put.hobj);
+  if (!servedLocally) concludePut(verb, inSyncpoint, *put.pmo, put.md, &put.hobj);
 }
 
 void put1(VerbFrame& verb, Put1Arguments& put) {
@@ -89,7 +89,7 @@ void put1(VerbFrame& verb, Put1Arguments& put) {
                       .PutBuffers = &buffer,
                       .PutBufferCount = 1};
   exchange(verb, request);
-  decideInterruptedPut(verb, inSyncpoint, *put.pmo, put.md, nullptr);
+  concludePut(verb, inSyncpoint, *put.pmo, put.md, nullptr);
 }
 
 // ---- Trace ----

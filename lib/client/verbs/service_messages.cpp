@@ -114,7 +114,7 @@ void servePut(VerbFrame& verb, ServiceRequest& request) {
     if (!changedIn.empty()) flow.SpiIn = changedIn.data();
   }
   exchange(verb, flow);
-  decideInterruptedPut(verb, inSyncpoint, options, message.descriptor, request.hobj);
+  concludePut(verb, inSyncpoint, options, message.descriptor, request.hobj);
 
   hookAfter(verb, messageProtectionHooks.skxxPutAfter, put.addresses());
   if (!verb.failed()) message.giveTo(request.inOut);

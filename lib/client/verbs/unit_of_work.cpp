@@ -130,15 +130,20 @@ void noteMessageTaken(VerbFrame& verb, const KXGMO& options, const KXMD& descrip
 
 void decideInterruptedPut(VerbFrame& verb, bool inSyncpoint, const KXPMO& options, KXMD* descriptor,
                           const KXHOBJ* object) {
-  const std::int32_t refusal = verb.exchangeResult == 0 ? *verb.reason : KXRC_NONE;
-  if (!isWorthReconnecting(*verb.reason) || !isReconnected(verb)) return;
   if (inSyncpoint) return verb.fail(KXRC_UNIT_OF_WORK_BACKED_OUT);
   // Without identifiers, a get for the reply would take any message.
   const bool isNamed =
       descriptor != nullptr && giveIdentifiers(verb.work, options.Options, descriptor) == KXRC_NONE;
-  if (!isNamed || isPersistent(verb, *descriptor, object)) return verb.fail(KXRC_OUTCOME_UNKNOWN);
-  // The queue manager has answered before the connection ended, and has not taken the message.
-  if (refusal != KXRC_NONE) verb.fail(refusal);
+  if (!isNamed || isPersistent(verb, *descriptor, object)) verb.fail(KXRC_OUTCOME_UNKNOWN);
+}
+
+void concludePut(VerbFrame& verb, bool inSyncpoint, const KXPMO& options, KXMD* descriptor,
+                 const KXHOBJ* object) {
+  // Of a queue manager that answered before the connection ended: it has not taken the message.
+  const std::int32_t refusal = verb.exchangeResult == 0 ? *verb.reason : KXRC_NONE;
+  if (!isWorthReconnecting(*verb.reason) || !isReconnected(verb)) return;
+  decideInterruptedPut(verb, inSyncpoint, options, descriptor, object);
+  if (!verb.failed() && refusal != KXRC_NONE) verb.fail(refusal);
 }
 
 void commitUnitOfWork(VerbFrame& verb, VerbRequest& commit) {

@@ -18,9 +18,14 @@ bool checkUnitOfWork(VerbFrame& verb);
 bool joinUnitOfWork(VerbFrame& verb);  // the same, before a put in syncpoint
 bool settleTransactionModel(VerbFrame& verb);
 
-// After the exchange of a put. Where the connection broke in it and is back, nobody knows whether the message
-// arrived, and it is never sent again. Outside syncpoint the descriptor gets the identifiers that the queue
-// manager was to choose. `object` is none for a put one, and the descriptor where the application gave none.
+// After the exchange of a put: waits for the connection if that broke in it, and decides what the put
+// answers.
+void concludePut(VerbFrame& verb, bool inSyncpoint, const KXPMO& options, KXMD* descriptor,
+                 const KXHOBJ* object);
+
+// The answer once the connection is back: nobody knows whether the message arrived, and it is never sent
+// again. Outside syncpoint the descriptor gets the identifiers that the queue manager was to choose. `object`
+// is none for a put one, and the descriptor where the application gave none.
 void decideInterruptedPut(VerbFrame& verb, bool inSyncpoint, const KXPMO& options, KXMD* descriptor,
                           const KXHOBJ* object);
 
