@@ -1,6 +1,7 @@
 // Gets with read-ahead and callbacks, with messages of 1 KB and a partner that answers with prepared bytes.
 // They are compared with direct gets on a shared socket (plain), and with a client that only asks for 100 KB
-// of the same segments and reads them (bare).
+// of the same segments and reads them (bare). Messages that trickle in, one every 10 microseconds, show what
+// the client spends on one that comes by itself.
 #include <algorithm>
 #include <atomic>
 #include <chrono>
@@ -11,6 +12,7 @@
 
 #include "bench/application.h"
 #include "bench/recording_partner.h"
+#include "bench/timing.h"
 
 namespace {
 
@@ -73,14 +75,16 @@ std::string messageFor(std::string_view request) {
 // Passes everything on to a queue manager but the requests for messages, of which it has no end.
 class StreamingPartner {
  public:
-  explicit StreamingPartner(std::uint16_t queueManager)
-      : queueManager_(bench::connectTo(queueManager)), thread_([this] { serve(); }) {}
+  // With an interval, each message is sent by itself.
+  explicit StreamingPartner(std::uint16_t queueManager, std::chrono::microseconds interval = {})
+      : queueManager_(bench::connectTo(queueManager)), interval_(interval), thread_([this] { serve(); }) {}
   ~StreamingPartner() {
     listener_.stop();
     thread_.join();
     close(queueManager_);
   }
   std::string connectionName() const { return "127.0.0.1(" + std::to_string(listener_.port()) + ")"; }
+  double processorSeconds() { return bench::processorSecondsOf(thread_); }
 
  private:
   void serve() {
@@ -115,7 +119,14 @@ class StreamingPartner {
     onTheirWay_ += static_cast<std::int32_t>(count) * (messageLength + descriptorLength);
     prepared_[prepared_.size() - segmentLength + messageFlagsAt] = 1;  // the last one ends the request
     const std::lock_guard turn(sending_);
-    bench::sendAll(client, std::string_view(prepared_).substr(prepared_.size() - count * segmentLength));
+    std::string_view messages = std::string_view(prepared_).substr(prepared_.size() - count * segmentLength);
+    if (interval_.count() == 0) return void(bench::sendAll(client, messages));
+    for (auto next = std::chrono::steady_clock::now(); !messages.empty(); next += interval_) {
+      while (std::chrono::steady_clock::now() < next) {
+      }
+      bench::sendAll(client, messages.substr(0, segmentLength));
+      messages.remove_prefix(segmentLength);
+    }
   }
 
   void passAnswers(int client) {
@@ -129,6 +140,7 @@ class StreamingPartner {
 
   bench::Listener listener_;
   int queueManager_;
+  const std::chrono::microseconds interval_;
   std::mutex sending_;
   std::string prepared_;
   std::int32_t onTheirWay_ = 0;
@@ -176,7 +188,8 @@ Run bare() {
 }
 
 struct StreamingApplication {
-  StreamingApplication() {
+  explicit StreamingApplication(std::chrono::microseconds interval = {})
+      : partner(queueManager.port(), interval) {
     KXOD descriptor = KXOD_DEFAULT;
     descriptor.ObjectName[0] = 'Q';
     KXOPEN(application.hconn, &descriptor, KXOO_INPUT_SHARED | KXOO_READ_AHEAD, &queue, &compCode, &reason);
@@ -186,7 +199,7 @@ struct StreamingApplication {
   }
 
   bench::QueueManager queueManager;
-  StreamingPartner partner{queueManager.port()};
+  StreamingPartner partner;
   bench::Application application{partner.connectionName(), 10};
   KXHOBJ queue = KXHOBJ_NONE;
   KXGMO options = KXGMO_DEFAULT;
@@ -195,19 +208,33 @@ struct StreamingApplication {
 
 constexpr long streamed = 200000;
 
+void get(StreamingApplication& reader, long count) {
+  char data[messageLength];
+  for (std::int32_t length; count > 0; --count) {
+    KXMD descriptor = KXMD_DEFAULT;
+    KXGET(reader.application.hconn, reader.queue, &descriptor, &reader.options, sizeof data, data, &length,
+          &reader.compCode, &reader.reason);
+    bench::check(reader.compCode, reader.reason);
+  }
+}
+
 Run gets() {
   StreamingApplication reader;
-  const auto get = [&](long count) {
-    char data[messageLength];
-    for (std::int32_t length; count > 0; --count) {
-      KXMD descriptor = KXMD_DEFAULT;
-      KXGET(reader.application.hconn, reader.queue, &descriptor, &reader.options, sizeof data, data, &length,
-            &reader.compCode, &reader.reason);
-      bench::check(reader.compCode, reader.reason);
-    }
+  get(reader, 1000);
+  return measure(streamed, [&](long count) { get(reader, count); });
+}
+
+// The client's processor time for a message that comes by itself.
+double secondsOfAMessage() {
+  constexpr long count = 20000;
+  StreamingApplication reader(std::chrono::microseconds(10));
+  const auto seconds = [&] {
+    return bench::secondsOn(CLOCK_PROCESS_CPUTIME_ID) - reader.partner.processorSeconds();
   };
-  get(1000);
-  return measure(streamed, get);
+  get(reader, 1000);
+  const double before = seconds();
+  get(reader, count);
+  return (seconds() - before) / count;
 }
 
 Run callbacks() {
@@ -240,7 +267,8 @@ Run callbacks() {
 int main() {
   Run (*const kinds[])() = {plain, bare, gets, callbacks};
   std::vector<Run> runs[std::size(kinds)];
-  for (int round = 0; round < rounds; ++round)
+  std::vector<double> alone;
+  for (int round = 0; round < rounds; ++round, alone.push_back(secondsOfAMessage()))
     for (std::size_t kind = 0; kind < std::size(kinds); ++kind) runs[kind].push_back(kinds[kind]());
   const auto median = [&](std::size_t kind) {
     std::ranges::sort(runs[kind], {}, &Run::perSecond);
@@ -254,4 +282,5 @@ int main() {
         "%-10s %9.0f messages/s: %.1f times plain (must 5, goal 15), %.0f %% of bare (must 25, goal 50), "
         "%.2f allocations each (must 1)\n",
         name, run.perSecond, run.perSecond / plainRate, 100 * run.perSecond / bareRate, run.allocationsEach);
+  std::printf("one at a time: %.1f us of processor time each\n", 1e6 * bench::median(alone));
 }
