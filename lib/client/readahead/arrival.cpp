@@ -21,6 +21,7 @@
 #include "lib/client/records/session_results.h"
 #include "lib/client/segments/session_segments.h"
 #include "lib/client/sharing/opened_segment.h"
+#include "lib/client/sharing/segment_routing.h"
 #include "lib/wire/segment_header.h"
 #include "platform/common/failure_records.h"
 #include "platform/common/text.h"
@@ -36,6 +37,7 @@ constexpr int probeOrder = 4;
 struct Arrival {
   Work* work;
   RSES* session;
+  QueueHold& held;
   std::string_view segment;
   ProxyQueue* queue = nullptr;
 
@@ -208,12 +210,8 @@ std::int32_t AddMessage(Arrival& arrival, std::uint8_t flags) {
   MessageSegment segment;
   if (const auto fault = readMessageSegment(arrival.segment, flags, &segment); fault != SegmentFault::none)
     return arrival.protocolError(fault == SegmentFault::badDescriptor ? probeDescriptor : probeLength);
-  const IndexedQueue indexed(arrival.session, segment.Hobj);
-  ProxyQueue* queue = arrival.queue = indexed.get();
-  if (queue == nullptr) return 0;
-
-  const ShortLock lock(queue->Mutex);
-  if (hasStatus(*queue, queueClosing)) return 0;
+  ProxyQueue* queue = arrival.queue = arrival.held.of(segment.Hobj);
+  if (queue == nullptr || hasStatus(*queue, queueClosing)) return 0;
   dumpQueue(arrival.work, *queue, DumpPoint::beforeAdd);
   const auto code = takeSegment(arrival, segment);
   dumpQueue(arrival.work, *queue, DumpPoint::afterAdd);
@@ -280,25 +278,24 @@ std::int32_t ReceiveNotification(Arrival& arrival) {
   if (!notification) return arrival.protocolError(probeLength);
   if (notification->Code == NotificationCode::streamFailed) {
     if (notification->Reason == KXRC_NONE) return arrival.protocolError(probeType);
-    if (IndexedQueue(arrival.session, notification->Hobj).get() == nullptr) return 0;
+    if (arrival.held.of(notification->Hobj) == nullptr) return 0;
+    arrival.held.release();
     failConnection(arrival.work, arrival.session->Connection, notification->Reason);
   }
 
-  const IndexedQueue indexed(arrival.session, notification->Hobj);
-  ProxyQueue* queue = arrival.queue = indexed.get();
-  if (queue == nullptr) return 0;
-  const ShortLock lock(queue->Mutex);
-  if (hasStatus(*queue, queueClosing)) return 0;
+  ProxyQueue* queue = arrival.queue = arrival.held.of(notification->Hobj);
+  if (queue == nullptr || hasStatus(*queue, queueClosing)) return 0;
   const auto code = apply(arrival, *notification);
   traceQueue(arrival.work, "ppq(%p): ReceiveNotification Status(0x%x)", queue, queue->Status);
   return code;
 }
 
-std::int32_t receive(Work* work, char* received, std::uint32_t length) {
+std::int32_t receive(Work* work, QueueHold& held, char* received, std::uint32_t length) {
+  if (!isOpenedAlready(*work->pSess, received, length)) held.release();
   const OpenedSegment opened(work, received, length);
   if (opened.result() != 0) return opened.result();
 
-  Arrival arrival{work, work->pSess, {opened.data(), opened.length()}};
+  Arrival arrival{work, work->pSess, held, {opened.data(), opened.length()}};
   const SegmentHeader header = readSegmentHeader(opened.data(), opened.length());
   if (header.Type != segmentAsyncMessage && header.Type != segmentNotify)
     return reportUnexpectedSegment(work, opened.data(), opened.length(), proxyDataReceived, probeType);
@@ -309,10 +306,15 @@ std::int32_t receive(Work* work, char* received, std::uint32_t length) {
 
 }  // namespace
 
-std::int32_t rmaDataReceived(Work* work, CONV* member, std::uint32_t, std::uint32_t length, char* segment) {
+std::int32_t rmaDataReceived(Work* work, CONV* member, std::uint32_t requestId, std::uint32_t length,
+                             char* segment) {
   FunctionTrace trace(componentClient, proxyDataReceived);
   work->pSess = member->pSess;
-  const auto code = receive(work, segment, length);
+  QueueHold held(work->pSess);
+  std::int32_t code = 0;
+  do code = receive(work, held, segment, length);
+  while (code == 0 && ccxTakeFollower(work, member, requestId, &length, &segment));
+  held.release();
   work->pSess = nullptr;
   return trace.result(code);
 }

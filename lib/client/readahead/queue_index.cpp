@@ -1,5 +1,7 @@
 #include "lib/client/readahead/queue_index.h"
 
+#include <utility>
+
 #include "lib/client/readahead/queue_trace.h"
 #include "lib/client/readahead/read_ahead.h"
 #include "lib/client/records/session_record.h"
@@ -29,9 +31,27 @@ void rpqEmptyIndex(RSES* session) {
   session->QueueIndex.clear();
 }
 
-IndexedQueue::IndexedQueue(RSES* session, std::int32_t serverHandle) : hold_(session->QueueIndexMutex) {
-  const auto place = session->QueueIndex.find(serverHandle);
-  if (place != session->QueueIndex.end()) queue_ = place->second.get();
+QueueHold::QueueHold(RSES* session) : session_(session), index_(session->QueueIndexMutex, std::defer_lock) {}
+
+ProxyQueue* QueueHold::of(std::int32_t serverHandle) {
+  if (queue_ != nullptr && serverHandle_ == serverHandle) return queue_;
+  release();
+  index_.lock();
+  const auto place = session_->QueueIndex.find(serverHandle);
+  if (place == session_->QueueIndex.end()) {
+    index_.unlock();
+    return nullptr;
+  }
+  serverHandle_ = serverHandle;
+  queue_ = place->second.get();
+  lock_.emplace(queue_->Mutex);
+  return queue_;
+}
+
+void QueueHold::release() {
+  if (std::exchange(queue_, nullptr) == nullptr) return;
+  lock_.reset();
+  index_.unlock();
 }
 
 void setTransactionPaused(const Work* work, RSES* session, ProxyQueue* queue, bool isPaused) {

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <mutex>
+#include <optional>
 
 #include "lib/client/readahead/proxy_queue.h"
 
@@ -15,15 +16,21 @@ struct RSES;
 void enterIndex(RSES* session, ProxyQueue* queue, std::int32_t serverHandle);
 void leaveIndex(RSES* session, ProxyQueue* queue);  // accepts no session
 
-// The queue of a handle, or none. It stays in the index while this exists.
-class IndexedQueue {
+// Holds one queue after the other. One that is asked for again stays held, so that what comes together goes
+// in under one hold of its mutex.
+class QueueHold {
  public:
-  IndexedQueue(RSES* session, std::int32_t serverHandle);
-  ProxyQueue* get() const { return queue_; }
+  explicit QueueHold(RSES* session);
+  // The queue of a handle, or none.
+  ProxyQueue* of(std::int32_t serverHandle);
+  void release();
 
  private:
-  std::lock_guard<std::mutex> hold_;
+  RSES* session_;
+  std::int32_t serverHandle_ = 0;
+  std::unique_lock<std::mutex> index_;  // keeps the queue
   ProxyQueue* queue_ = nullptr;
+  std::optional<ShortLock> lock_;
 };
 
 // With the queue's mutex. The session counts the queues that wait for leave to send under syncpoint.

@@ -38,6 +38,10 @@ std::int32_t replaceByOpenedCopy(Work* work, ReceivedSegment* reply) {
 
 }  // namespace
 
+bool isOpenedAlready(const RSES& session, const char* segment, std::uint32_t length) {
+  return session.Exits == nullptr && !isCompressed(segment, length);
+}
+
 OpenedSegment::OpenedSegment(Work* work, char* received, std::uint32_t length)
     : work_(work), received_(received), copy_(received), data_(received), length_(length), result_(open()) {}
 
@@ -73,7 +77,7 @@ std::int32_t decompressSegment(Work* work, char** segment, std::uint32_t* length
 std::int32_t openReplyInOrder(Work* work, CONV* member, ReceivedSegment* reply) {
   RSES* session = member->pSess;
   if (session == nullptr || !session->AskedForMessages) return 0;
-  if (session->Exits == nullptr && !isCompressed(reply->data, reply->length)) return 0;
+  if (isOpenedAlready(*session, reply->data, reply->length)) return 0;
   RSES* outer = std::exchange(work->pSess, session);
   const auto code = replaceByOpenedCopy(work, reply);
   work->pSess = outer;

@@ -8,6 +8,9 @@
 
 namespace kx {
 
+// Whether a segment is as its sender built it, so that opening it calls no exit and takes no lock.
+bool isOpenedAlready(const RSES& session, const char* segment, std::uint32_t length);
+
 // A segment of the thread's current session as its sender built it. Valid while this exists.
 class OpenedSegment {
  public:

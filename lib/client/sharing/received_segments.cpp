@@ -20,12 +20,8 @@ namespace kx {
 namespace {
 
 bool takeNext(CONV* primary, ReceivedSegment* segment) {
-  char* unread = primary->RecvBuffer + primary->RecvOffset;
-  const auto held = primary->RecvBytesHeld - primary->RecvOffset;
-  const auto frame = frameSegment(unread, held, primary->MaxSize);
-  if (frame.state != Framing::complete) return false;
-  primary->RecvOffset += frame.length;
-  *segment = {unread, frame.length, primary->Memory.ReceiveBuffer};
+  if (!lookAtNextSegment(primary, segment)) return false;
+  takeSegment(primary, *segment);
   return true;
 }
 
@@ -134,6 +130,18 @@ bool isOwnClose(const CONV* primary, std::int32_t result) {
 }
 
 }  // namespace
+
+bool lookAtNextSegment(const CONV* primary, ReceivedSegment* segment) {
+  char* unread = primary->RecvBuffer + primary->RecvOffset;
+  const auto frame = frameSegment(unread, primary->RecvBytesHeld - primary->RecvOffset, primary->MaxSize);
+  if (frame.state != Framing::complete) return false;
+  *segment = {unread, frame.length, primary->Memory.ReceiveBuffer};
+  return true;
+}
+
+void takeSegment(CONV* primary, const ReceivedSegment& segment) {
+  primary->RecvOffset += segment.length;
+}
 
 std::int32_t ccxReadSegment(Work* work, CONV* primary, ReceivedSegment* segment) {
   FunctionTrace trace(componentCommunications, sharingReadSegment);

@@ -27,6 +27,8 @@ constexpr std::uint32_t ordinaryRequest = 0;
 struct Address {
   std::uint32_t conversation;
   std::uint32_t request;
+
+  bool operator==(const Address&) const = default;
 };
 
 bool isAwaited(std::uint32_t requestId) {
@@ -45,6 +47,13 @@ void ccxTraceConversation(const CONV* conversation, Address address) {
   xtr_parms("CNV:%u RQ:%u TI:%8.8X PID:%u THD:%u PRD:%12.12s", address.conversation, address.request,
             session->PartnerTraceId, session->PartnerProcessId, session->PartnerThreadId,
             session->PartnerProductId);
+}
+
+void noteReceived(const Work* work, const CONV* primary, const ReceivedSegment& segment) {
+  countSegment(primary->pSess->StatusEntry->Received, segment.length);
+  if (segmentLinesAreOn(work))
+    rmsTraceSegment(componentCommunications, sharingProcessSegment, work, false, segment.data,
+                    segment.length);
 }
 
 void reportUnknownConversation(const CONV* primary, std::uint32_t id, const ReceivedSegment& segment) {
@@ -126,12 +135,24 @@ std::int32_t ccxRouteSegment(Work* work, CONV* primary, Address address, Receive
                                             : ccxWakeWaiter(member, address.request, segment);
 }
 
+bool beginsWith(const ReceivedSegment& segment, const char* ascii, const char* ebcdic) {
+  return std::memcmp(segment.data, ascii, 4) == 0 || std::memcmp(segment.data, ebcdic, 4) == 0;
+}
+
+bool hasAddress(const ReceivedSegment& segment) {
+  return beginsWith(segment, "TSHM", "\xE3\xE2\xC8\xD4");
+}
+
+Address addressOf(const ReceivedSegment& segment) {
+  SegmentReader reader(segment.data, segment.length);
+  reader.seek(tshByteOrder);
+  return {reader.u32BigEndian(), reader.u32BigEndian()};
+}
+
 // Takes the address out of the header, which leaves a plain one 8 bytes further on.
 Address takeAddress(ReceivedSegment* segment) {
   constexpr std::uint32_t addressLength = tshmLength - tshLength;
-  SegmentReader reader(segment->data, segment->length);
-  reader.seek(tshByteOrder);
-  const Address address{reader.u32BigEndian(), reader.u32BigEndian()};
+  const Address address = addressOf(*segment);
   segment->data += addressLength;
   segment->length -= addressLength;
   SegmentWriter header(segment->data, segment->length);
@@ -151,11 +172,23 @@ std::int32_t act(Work* work, CONV* primary, const ReceivedSegment& segment) {
   return result;
 }
 
-bool beginsWith(const ReceivedSegment& segment, const char* ascii, const char* ebcdic) {
-  return std::memcmp(segment.data, ascii, 4) == 0 || std::memcmp(segment.data, ebcdic, 4) == 0;
-}
-
 }  // namespace
+
+bool ccxTakeFollower(Work* work, CONV* member, std::uint32_t requestId, std::uint32_t* length,
+                     char** segment) {
+  CONV* primary = member->pPrimaryConv;
+  ReceivedSegment next;
+  if (!lookAtNextSegment(primary, &next) || !hasAddress(next) ||
+      addressOf(next) != Address{member->ConversationId, requestId})
+    return false;
+  takeSegment(primary, next);
+  noteReceived(work, primary, next);
+  takeAddress(&next);
+  dropSegment(next);  // the callback's first one still keeps the buffer
+  *length = next.length;
+  *segment = next.data;
+  return true;
+}
 
 std::int32_t ccxProcessSegment(Work* work, CONV* primary) {
   FunctionTrace trace(componentCommunications, sharingProcessSegment);
@@ -163,12 +196,8 @@ std::int32_t ccxProcessSegment(Work* work, CONV* primary) {
   xcsClearTraceIdent();
   ReceivedSegment segment;
   if (const auto result = ccxReadSegment(work, primary, &segment); result != 0) return trace.result(result);
-  countSegment(primary->pSess->StatusEntry->Received, segment.length);
-  if (segmentLinesAreOn(work))
-    rmsTraceSegment(componentCommunications, sharingProcessSegment, work, false, segment.data,
-                    segment.length);
-
-  if (beginsWith(segment, "TSHM", "\xE3\xE2\xC8\xD4")) {
+  noteReceived(work, primary, segment);
+  if (hasAddress(segment)) {
     const auto address = takeAddress(&segment);
     const auto result = ccxRouteSegment(work, primary, address, segment);
     if (result == closedByExit) endAfterExit(work, primary, address.conversation);

@@ -441,6 +441,36 @@ TEST_F(ReadAhead, FindsAPersistentReplyBehindAMessageThatIsStillUnderWay) {
   EXPECT_EQ(nextWithCorrelId(hobj, 'x', KXGMO_SYNCPOINT_IF_PERSISTENT), "reply");
 }
 
+// One send brings messages for two queues, each with a notification behind it.
+TEST_F(ReadAhead, TakesWhatComesTogetherInItsOrder) {
+  constexpr int together = 12;
+  for (const int compression : {0, 15}) {
+    SCOPED_TRACE(compression);
+    prepare({.compression = compression});
+    if (compression != 0) {
+      application_->definition.Version = KXCD_LAST_VERSION;
+      application_->definition.MsgCompList[0] = KXCOMPRESS_RLE;
+    }
+    ASSERT_EQ(application_->connect(), done);
+    const KXHOBJ first = open(), second = open(KXOO_READ_AHEAD, "R");
+    supply({"begins"});
+    supply({"begins"}, "R");
+    for (const KXHOBJ hobj : {first, second}) ASSERT_EQ(next(hobj, waiting), "begins");
+
+    Bytes held;
+    int left = together;
+    const auto holdBack = [&](Bytes& bytes) {
+      held.insert(held.end(), bytes.begin(), bytes.end());
+      bytes = --left == 0 ? std::exchange(held, {}) : Bytes();
+    };
+    queueManager_->failNext(Step::messageAhead,
+                            {.times = together, .edit = holdBack, .behind = {{standin::GetsAllowed, 0}}});
+    for (int i = 0; i < together; ++i) queueManager_->put(i % 3 == 0 ? "R" : "Q", {std::to_string(i)});
+    for (int i = 0; i < together; ++i)
+      EXPECT_EQ(next(i % 3 == 0 ? second : first, waiting), std::to_string(i));
+  }
+}
+
 // Each segment is masked with its number, so that any two that change places are garbage.
 TEST_F(ReadAhead, KeepsExitsAndCompressionInStepBesideDirectGets) {
   constexpr std::size_t header = 28;

@@ -13,6 +13,7 @@
 #include "lib/client/records/session_record.h"
 #include "lib/client/session/session_attributes.h"
 #include "lib/client/session/session_storage.h"
+#include "lib/client/sharing/segment_routing.h"
 #include "lib/client/sharing/shared_connections.h"
 #include "tests/client/sharing/socket_partner.h"
 #include "tests/temporary_directory.h"
@@ -151,9 +152,14 @@ class SharedSocket : public testing::Test {
 
   static inline std::function<void(kx::CONV* member, std::uint32_t request, std::string_view body)> onData;
   static inline std::int32_t answerToData = 0;
-  static std::int32_t dataArrived(kx::Work*, kx::CONV* member, std::uint32_t request, std::uint32_t length,
-                                  char* segment) {
-    if (onData) onData(member, request, {segment + kx::tshLength, length - kx::tshLength});
+  static inline bool takesFollowers = false;
+  static inline int callsWithData = 0;
+  static std::int32_t dataArrived(kx::Work* work, kx::CONV* member, std::uint32_t request,
+                                  std::uint32_t length, char* segment) {
+    ++callsWithData;
+    do {
+      if (onData) onData(member, request, {segment + kx::tshLength, length - kx::tshLength});
+    } while (takesFollowers && kx::ccxTakeFollower(work, member, request, &length, &segment));
     return answerToData;
   }
 

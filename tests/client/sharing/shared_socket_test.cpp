@@ -80,8 +80,40 @@ TEST_F(SharedSocket, SegmentsGoToWhoeverIsMeant) {
   partner.end();
 }
 
+TEST_F(SharedSocket, ADataCallbackTakesOnlyWhatFollowsForItsRequest) {
+  takesFollowers = true;
+  std::string taken;
+  onData = [&](const kx::CONV*, std::uint32_t request, std::string_view body) {
+    taken += std::to_string(request) + std::string(body) + " ";
+  };
+  Member first;
+  share(first);
+  const std::string large(30000, 'x');  // so that a segment is cut by the end of a read
+  constexpr int rounds = 20, segments = 7;
+  callsWithData = 0;
+  for (int i = 0; i < rounds; ++i) {
+    taken.clear();
+    ASSERT_TRUE(partner.send(memberSegment(1, 2, "a") + memberSegment(1, 2, "b") + memberSegment(1, 4, "c") +
+                             memberSegment(1, 2, "d") + memberSegment(9, 2, "unknown") +
+                             memberSegment(1, 0, "reply") + memberSegment(1, 2, "e") +
+                             memberSegment(1, 2, large) + memberSegment(1, 2, "f") +
+                             memberSegment(1, 0, "end")));
+    std::string reply;
+    ASSERT_EQ(0, first.receive(&reply));
+    EXPECT_EQ("reply", reply);
+    ASSERT_EQ(0, first.receive(&reply));
+    EXPECT_EQ("end", reply);
+    EXPECT_EQ("2a 2b 4c 2d 2e 2" + large + " 2f ", taken);
+  }
+  EXPECT_LT(callsWithData, rounds * segments);
+  onData = nullptr;
+  takesFollowers = false;
+  partner.end();
+}
+
 // What nobody reads any more makes room for what comes.
 TEST_F(SharedSocket, SegmentsLeaveNoMemoryBehind) {
+  takesFollowers = true;
   Member first;
   share(first);
   const std::string body(30000, 'x');
@@ -97,6 +129,7 @@ TEST_F(SharedSocket, SegmentsLeaveNoMemoryBehind) {
   const auto before = mallinfo2().uordblks;
   for (int i = 0; i < 100; ++i) pass();
   EXPECT_LT(mallinfo2().uordblks, before + 200000);
+  takesFollowers = false;
   partner.end();
 }
 
