@@ -279,7 +279,7 @@ int main() {
   std::printf("plain      %9.0f messages/s\nbare       %9.0f messages/s\n", plainRate, bareRate);
   for (const auto& [name, run] : {std::pair{"read-ahead", median(2)}, {"callbacks", median(3)}})
     std::printf(
-        "%-10s %9.0f messages/s: %.1f times plain (must 5, goal 15), %.0f %% of bare (must 25, goal 50), "
+        "%-10s %9.0f messages/s: %.1f times plain (must 5, goal 15), %.0f %% of bare (must 40, goal 50), "
         "%.2f allocations each (must 1)\n",
         name, run.perSecond, run.perSecond / plainRate, 100 * run.perSecond / bareRate, run.allocationsEach);
   std::printf("one at a time: %.1f us of processor time each\n", 1e6 * bench::median(alone));

@@ -291,6 +291,7 @@ std::int32_t ReceiveNotification(Arrival& arrival) {
 }
 
 std::int32_t receive(Work* work, QueueHold& held, char* received, std::uint32_t length) {
+  // The locks of exits and compression come before a queue's.
   if (!isOpenedAlready(*work->pSess, received, length)) held.release();
   const OpenedSegment opened(work, received, length);
   if (opened.result() != 0) return opened.result();

@@ -21,7 +21,7 @@ namespace {
 
 bool takeNext(CONV* primary, ReceivedSegment* segment) {
   if (!lookAtNextSegment(primary, segment)) return false;
-  takeSegment(primary, *segment);
+  moveBehind(primary, *segment);
   return true;
 }
 
@@ -139,7 +139,7 @@ bool lookAtNextSegment(const CONV* primary, ReceivedSegment* segment) {
   return true;
 }
 
-void takeSegment(CONV* primary, const ReceivedSegment& segment) {
+void moveBehind(CONV* primary, const ReceivedSegment& segment) {
   primary->RecvOffset += segment.length;
 }
 

@@ -27,9 +27,9 @@ inline void dropSegment(const ReceivedSegment& segment) {
 // still there. Failures are pending in the work area, except for the close that this end began.
 std::int32_t ccxReadSegment(Work* work, CONV* primary, ReceivedSegment* segment);
 
-// The next segment, if the last read has brought it whole. It stays where it is until takeSegment.
+// The next segment, if the last read has brought it whole. It is taken once the reader has moved behind it.
 bool lookAtNextSegment(const CONV* primary, ReceivedSegment* segment);
-void takeSegment(CONV* primary, const ReceivedSegment& segment);
+void moveBehind(CONV* primary, const ReceivedSegment& segment);
 
 // For a thread that will not read on: gives back the uses of what has arrived and was not handed out.
 void dropUnreadSegments(CONV* primary);

@@ -181,7 +181,7 @@ bool ccxTakeFollower(Work* work, CONV* member, std::uint32_t requestId, std::uin
   if (!lookAtNextSegment(primary, &next) || !hasAddress(next) ||
       addressOf(next) != Address{member->ConversationId, requestId})
     return false;
-  takeSegment(primary, next);
+  moveBehind(primary, next);
   noteReceived(work, primary, next);
   takeAddress(&next);
   dropSegment(next);  // the callback's first one still keeps the buffer
