@@ -11,6 +11,7 @@
 #include <cerrno>
 #include <cstring>
 #include <string>
+#include <utility>
 
 #include "tests/queuemanager/links.h"
 #include "tests/queuemanager/segments.h"
@@ -125,6 +126,12 @@ bool ClientSocket::send(std::span<const std::uint8_t> bytes) {
     bytes = bytes.subspan(static_cast<std::size_t>(count));
   }
   return true;
+}
+
+void ClientSocket::gather(bool gathers) {
+  if (std::exchange(gathers_, gathers) == gathers) return;
+  int value = gathers ? 1 : 0;
+  setsockopt(socket_, IPPROTO_TCP, TCP_CORK, &value, sizeof value);
 }
 
 void ClientSocket::wake() {

@@ -36,6 +36,8 @@ class ClientSocket {
   bool isShared() const { return isShared_; }
 
   bool send(std::span<const std::uint8_t> bytes);
+  // For the thread that reads: what is sent from now on goes out together, once this is taken back.
+  void gather(bool gathers);
 
   void wake();
   void shutDown();  // nothing more is received, not even what is here already
@@ -51,6 +53,7 @@ class ClientSocket {
   std::unique_ptr<RecordLink> records_;
   std::atomic<bool> isShared_ = false;
   std::atomic<bool> isShutDown_ = false;
+  bool gathers_ = false;
   std::mutex sending_;
   std::unique_ptr<std::uint8_t[]> buffer_;
   std::size_t size_;

@@ -201,16 +201,19 @@ void sendUnasked(Dialogue& dialogue, Unasked unasked) {
   sendInOrder(dialogue, {middle, bytes.end()}, breakOffAfter, fault.pause);
 }
 
-// Nothing that is compressed against the last structures may overtake a late reply.
+// Nothing that is compressed against the last structures may overtake a late reply. Messages go together, so
+// that a client reads many at once.
 void sendWhatMayGo(Dialogue& dialogue) {
   Conversation& conversation = dialogue.conversation;
   if (!conversation.connected || (!dialogue.lateReplies.empty() && coderOf(dialogue).codesStructures()))
     return;
   while (!conversation.socket.isShutDown()) {
     std::optional<Unasked> next = nextUnasked(conversation);
-    if (!next) return;
+    if (!next) break;
+    conversation.socket.gather(true);
     sendUnasked(dialogue, std::move(*next));
   }
+  conversation.socket.gather(false);
 }
 
 // None when the socket closes instead.
