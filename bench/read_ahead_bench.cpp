@@ -121,8 +121,8 @@ class StreamingPartner {
     const std::lock_guard turn(sending_);
     std::string_view messages = std::string_view(prepared_).substr(prepared_.size() - count * segmentLength);
     if (interval_.count() == 0) return void(bench::sendAll(client, messages));
-    for (auto next = std::chrono::steady_clock::now(); !messages.empty(); next += interval_) {
-      while (std::chrono::steady_clock::now() < next) {
+    for (auto due = std::chrono::steady_clock::now(); !messages.empty(); due += interval_) {
+      while (std::chrono::steady_clock::now() < due) {
       }
       bench::sendAll(client, messages.substr(0, segmentLength));
       messages.remove_prefix(segmentLength);
@@ -268,8 +268,10 @@ int main() {
   Run (*const kinds[])() = {plain, bare, gets, callbacks};
   std::vector<Run> runs[std::size(kinds)];
   std::vector<double> alone;
-  for (int round = 0; round < rounds; ++round, alone.push_back(secondsOfAMessage()))
+  for (int round = 0; round < rounds; ++round) {
     for (std::size_t kind = 0; kind < std::size(kinds); ++kind) runs[kind].push_back(kinds[kind]());
+    alone.push_back(secondsOfAMessage());
+  }
   const auto median = [&](std::size_t kind) {
     std::ranges::sort(runs[kind], {}, &Run::perSecond);
     return runs[kind][rounds / 2];
