@@ -4,6 +4,8 @@
 #include <cstdlib>
 #include <utility>
 
+#include "platform/common/text.h"
+
 namespace kx {
 namespace {
 
@@ -32,7 +34,7 @@ std::string_view upToTerminator(std::string_view text) {
 
 PartnerEndpoint parseConnectionName(std::string_view text) {
   PartnerEndpoint partner;
-  const auto whole = upToTerminator(text);
+  const auto whole = fieldText(text.data(), text.size());
   auto host = whole;
   const auto port = cutAt(&host, '(');
   const bool cutBefore = host.find_first_of(" %") != std::string_view::npos;
