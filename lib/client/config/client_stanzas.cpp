@@ -147,6 +147,7 @@ Setting refuseClientIdle(const SettingLine& line) {
   return Setting::stored;
 }
 
+// A new key also needs its default in client_configuration.cpp and its line in docs/settings.md.
 constexpr SettingKey channelsKeys[] = {
     {"MaxChannels", number<&Config::MaxChannels>},
     {"MaxActiveChannels", storeMaxActiveChannels},

@@ -14,7 +14,7 @@ constexpr ResultCode errorSeverity = resultCode(0x20000000);
 constexpr ResultCode certificateMissing = resultCode(0x20809632);
 constexpr ResultCode channelFailed = resultCode(0x20805214);
 
-// Numbers of messages, by the reason that stands for them.
+// Numbers of messages, by the reason that stands for them; for all others that is 2059.
 constexpr struct {
   std::int32_t reason;
   std::initializer_list<ResultCode> messages;

@@ -10,6 +10,11 @@ namespace {
 
 constexpr std::size_t odLengthWithoutResolvedNames = 240;
 
+// Partners that take later versions take all of these. The next one must ask for the protocol level that
+// brings it, also where the library itself sends the last version.
+static_assert(KXMD_LAST_VERSION == 2 && KXGMO_LAST_VERSION == 4 && KXPMO_LAST_VERSION == 3 &&
+              KXOD_LAST_VERSION == 4);
+
 bool takesVersion(const RSES& session, std::int32_t version) {
   return version <= 1 || (session.Flags & sessionLaterVersions) != 0;
 }
