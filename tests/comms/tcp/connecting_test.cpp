@@ -59,7 +59,8 @@ TEST_F(Connecting, SaysWhyItFailed) {
     EXPECT_EQ(kx::noSocket, conversation->Socket);
   };
   fails(kx::addressNotValid, "127.0.0.1(65536)", "20009203 1 1 ['127.0.0.1(65536)'][TCP/IP][ (xcsAtoi32)]");
-  fails(kx::addressNotValid, "127.0.0.1(65536)" + std::string(30, ' '),  // as the fields of definitions are padded
+  // The fields of definitions are padded.
+  fails(kx::addressNotValid, "127.0.0.1(65536)" + std::string(30, ' '),
         "20009203 1 1 ['127.0.0.1(65536)'][TCP/IP][ (xcsAtoi32)]");
   fails(kx::addressNotValid, "host%1(-5)", "20009203 1 1 ['host'][TCP/IP][ (xcsAtoi32)]");
 
