@@ -77,7 +77,8 @@ ResultCode browseClientFile(std::string* fileName, const char* stanzaName, Stanz
     xtr_parms("Rule%dPath=\"%s\"", rule, path->c_str());
     *fileName = *path;
     const ResultCode result = xcsBrowseIniCallback(path->c_str(), browseOption, stanzaName, handler, context);
-    if (result == rcFileUnreadable) {
+    const bool isNamedByUser = place == fileOfVariable;
+    if (result == rcFileUnreadable || (result == rcNoSuchFile && isNamedByUser)) {
       reportUnreadable(*path, errno);
     } else if (result != rcNoSuchFile) {
       return result;

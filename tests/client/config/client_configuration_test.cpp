@@ -15,7 +15,10 @@
 
 namespace {
 
-class ClientConfiguration : public ConfigurationFixture {};
+class ClientConfiguration : public ConfigurationFixture {
+ protected:
+  std::string errorLog() const { return directory_.read("data/errors/error.log"); }
+};
 
 TEST_F(ClientConfiguration, WithoutAFileTheDefaultsHold) {
   ASSERT_EQ(0, readClient());
@@ -185,12 +188,16 @@ TEST_F(ClientConfiguration, AFileThatCannotBeReadIsReported) {
   directory_.write("home/kxclient.ini", "CHANNELS:\nMaxChannels=4\n");
   ASSERT_EQ(0, readClient());
   EXPECT_EQ(4, work_.Configuration.MaxChannels);
-  std::string log;
-  for (const auto& file : std::filesystem::directory_iterator(directory_.file("data/errors"))) {
-    log += directory_.read("data/errors/" + file.path().filename().string());
-  }
+  const std::string log = errorLog();
   EXPECT_NE(std::string::npos, log.find(directory_.file("client.ini"))) << log;
   EXPECT_NE(std::string::npos, log.find(std::strerror(EISDIR)));
+}
+
+TEST_F(ClientConfiguration, OnlyAMissingFileThatTheVariableNamesIsReported) {
+  ASSERT_EQ(0, readClient());
+  const std::string log = errorLog();
+  EXPECT_NE(std::string::npos, log.find(directory_.file("client.ini") + " cannot be read: No such")) << log;
+  EXPECT_EQ(std::string::npos, log.find("kxclient.ini"));
 }
 
 TEST_F(ClientConfiguration, LaterThreadsTakeOverTheFirstRead) {
