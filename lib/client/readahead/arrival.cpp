@@ -313,8 +313,10 @@ std::int32_t rmaDataReceived(Work* work, CONV* member, std::uint32_t requestId, 
   work->pSess = member->pSess;
   QueueHold held(work->pSess);
   std::int32_t code = 0;
+  // Exits run under the lock of the socket's members, so others get in after each segment.
+  const bool takesFollowers = work->pSess->Exits == nullptr;
   do code = receive(work, held, segment, length);
-  while (code == 0 && ccxTakeFollower(work, member, requestId, &length, &segment));
+  while (code == 0 && takesFollowers && ccxTakeFollower(work, member, requestId, &length, &segment));
   held.release();
   work->pSess = nullptr;
   return trace.result(code);
