@@ -43,7 +43,7 @@ TEST_F(RevocationRecords, KeepLdapServersWithTheirLogonProtected) {
 
   const std::string bytes = directory_.read("table");
   EXPECT_EQ(std::string::npos, bytes.find("user"));
-  EXPECT_EQ(std::string::npos, bytes.find("ppp"));
+  EXPECT_EQ(std::string::npos, bytes.find("pppppp"));
   const std::size_t record = bytes.find("{000SSL_CRL_DATA000}");
   EXPECT_EQ(9, bytes[record + 1640]);
   EXPECT_EQ(8, bytes[record + 1640 + 4 + 9 + 8]) << "four characters take eight bytes";

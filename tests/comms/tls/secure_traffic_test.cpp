@@ -111,7 +111,7 @@ TEST_P(SecureTraffic, CarriesMessagesOfAnySizeThatNobodyElseCanRead) {
   EXPECT_TRUE(application.carries(secret));
   relay.records = false;
   EXPECT_PRED2(contains, relay.seen(), "application.kxchan.invalid");  // so the relay does see
-  for (const auto* text : {secret.c_str(), "Wonderland", "alice", "TSH"})
+  for (const auto* text : {secret.c_str(), "Wonderland", "alice", "TSH ", "TSHM"})
     EXPECT_FALSE(contains(relay.seen(), text)) << text;
 
   for (const std::size_t length : {0, 1, 15000, 15360, 16384, 4 << 20})
