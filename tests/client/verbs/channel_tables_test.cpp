@@ -23,7 +23,7 @@ class ChannelTables : public TableFixture {
   void SetUp() override {
     setenv("ZVT_DATA_DIRECTORY", directory_.path().c_str(), 1);
     setenv("HOME", directory_.path().c_str(), 1);
-    setenv("KXCLNTCF", directory_.file("client.ini").c_str(), 1);
+    setenv("KXCLNTCF", directory_.write("client.ini", "").c_str(), 1);
     setenv("KXCHLLIB", directory_.path().c_str(), 1);
     setenv("KXCHLTAB", "table", 1);
     queueManager_.defineQueue("Q");

@@ -73,7 +73,7 @@ SecureChannel::SecureChannel(standin::Options options) : queueManager(std::move(
   setenv("ZVT_SSLPEER_CONSISTENCY_CHECK", "1",
          1);  // the toolkit and the client have to read every name alike
   setenv("HOME", dataDirectory().path().c_str(), 1);
-  setenv("KXCLNTCF", dataDirectory().file("client.ini").c_str(), 1);
+  setenv("KXCLNTCF", dataDirectory().write("client.ini", "").c_str(), 1);
   queueManager.defineQueue("Q");
   repository.add("me", client).trust(root);
   newInLog();
