@@ -1,6 +1,8 @@
 // The end of a conversation on a shared socket, and of the socket with its last one.
 #include "lib/client/sharing/conversation_end.h"
 
+#include <optional>
+
 #include "lib/client/conversation/conversation.h"
 #include "lib/client/conversation/conversation_totals.h"
 #include "lib/client/records/conversation_locks.h"
@@ -19,10 +21,17 @@ std::int32_t longestWait(const CONV* primary) {
   return sharedWord(primary->LongestWait).load() * 1000;
 }
 
+// False when the end was noted before. A connect that joins the socket has told the partner by then, or finds
+// the note. The receive thread takes no join mutex: whoever holds it may be waiting for this thread.
+bool noteEnd(CONV* member) {
+  std::optional<MutexHold> turn;
+  if (!isReceiveThread(member->pPrimaryConv)) turn.emplace(member->pPrimaryConv->JoinMutex);
+  return (sharedWord(member->Options).fetch_or(convEndSent) & convEndSent) == 0;
+}
+
 // The partner hears of the end once, whoever comes first.
 std::int32_t sendEnd(Work* work, CONV* member, std::uint8_t flags) {
-  const auto before = sharedWord(member->Options).fetch_or(convEndSent);
-  if ((before & convEndSent) != 0) return 0;
+  if (!noteEnd(member)) return 0;
   return sendSocketAction(
       work, member->pPrimaryConv,
       {.ConversationId = member->ConversationId, .Code = SocketActionCode::endConversation}, flags);

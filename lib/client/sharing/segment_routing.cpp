@@ -69,8 +69,8 @@ void reportUnknownConversation(const CONV* primary, std::uint32_t id, const Rece
 
 // ---- Segments of a conversation ----
 
-// The member's connection has no use for the socket any more, once an exit has closed its channel. Others may
-// come and go while the partner is told.
+// The member's connection has no use for the socket any more, once an exit has closed its channel. The socket
+// ends behind this, so others may only go while the partner is told.
 void endAfterExit(Work* work, CONV* primary, std::uint32_t id) {
   if (sharedWord(primary->pSess->ProtocolLevel).load() < levelOfAcknowledgedEnds) return;
   std::optional<MemberUse> use;
@@ -81,6 +81,7 @@ void endAfterExit(Work* work, CONV* primary, std::uint32_t id) {
     if (member == nullptr) return;
     use.emplace(member);
   }
+  setOption(primary, convNoMoreConvs);
   rrxReportError(&work->Error);
   work->pSess = member->pSess;
   ccxEndConversationWait(work, member);

@@ -22,6 +22,14 @@ bool hasRoom(const CONV* primary) {
          !hasOption(primary, convNoMoreConvs);
 }
 
+// The partner closes a socket once all its conversations have ended. Here they may stay on it for a while.
+// With the join mutex held.
+bool isKeptOpen(const CONV* primary) {
+  const CONV* member = primary->NextMember;
+  while (member != nullptr && hasOption(member, convEndSent | convBroken)) member = member->NextMember;
+  return member != nullptr;
+}
+
 // The newest other socket of the class that is older than the one with this number. The caller gets a use of
 // it.
 CONV* findCandidate(const CONV* full, std::uint32_t olderThan) {
@@ -81,10 +89,10 @@ JoinTurn::JoinTurn(CONV* first) {
   }
 }
 
-// Ends the use of a candidate that has filled up meanwhile.
+// Ends the use of a candidate that takes no other conversation.
 bool JoinTurn::enter(CONV* candidate) {
   xcsRequestThreadMutexSem(candidate->JoinMutex, waitWithoutLimit);
-  if (hasRoom(candidate)) {
+  if (hasRoom(candidate) && isKeptOpen(candidate)) {
     primary = candidate;
     return true;
   }

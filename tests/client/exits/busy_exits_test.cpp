@@ -263,6 +263,34 @@ TEST_F(BusyExits, OfSecurityLogEachThreadOnAsItsOwnUser) {
   EXPECT_EQ(first.disconnect(), done);
 }
 
+// The partner closes a socket once all its conversations have ended, so no other connect may join it then.
+TEST_F(BusyExits, OfSecurityMayRefuseTheOnlyLogonOfASocket) {
+  standin::QueueManager partner({.exits = {.security = [](auto&) { return std::nullopt; }}});
+  Application first(partner);
+  first.definition.Version = KXCD_LAST_VERSION;
+  first.definition.SharingConversations = 2;
+  setField(first.definition.SecurityExit, sampleExit("delegating"));
+  Application second = first, refused = first, late = first;
+  ASSERT_EQ(first.connect(KXCNO_HANDLE_SHARE_BLOCK), done);
+  ASSERT_EQ(second.connect(KXCNO_HANDLE_SHARE_BLOCK), done);
+  ASSERT_EQ(partner.counters().sockets, 1) << "which is full now";
+
+  std::atomic<bool> refuses = true;
+  onCall(KXXR_SECURITY_PARAMETERS, [&](KXCXP& parameters, KXCD&) {
+    if (refuses.exchange(false)) parameters.ExitResponse = KXXA_CLOSE;
+  });
+  partner.failNext(standin::Step::endConversation, {.noReply = true});
+  std::jthread refusal(
+      [&] { EXPECT_EQ(refused.connect(KXCNO_HANDLE_SHARE_BLOCK), failed(KXRC_CHANNEL_NOT_AVAILABLE)); });
+  EXPECT_TRUE(eventually([&] { return partner.requests(standin::Step::endConversation) == 1; }));
+  EXPECT_EQ(late.connect(KXCNO_HANDLE_SHARE_BLOCK), done);
+  EXPECT_EQ(partner.counters().sockets, 3);
+
+  partner.breakConnections();
+  refusal.join();
+  for (Application* each : {&first, &second, &late}) each->disconnect();
+}
+
 // ---- A transaction monitor ----
 
 using BusyMonitor = BusyExits;

@@ -156,6 +156,8 @@ TEST_F(JoiningAndEnding, ThePartnerAcknowledgesAnEndOrMakesOne) {
   ASSERT_TRUE(partner.send(turned(actionSegment(actionEnd, 1, 0, kx::flowAnswerExpected))));
   receiving.join();
   EXPECT_EQ(conversationBroken, first.send(""));
+  EXPECT_EQ(0, third.join(first.conversation()));
+  EXPECT_EQ(nullptr, third.conversation()) << "the partner may close the socket now";
   std::thread leaving([&] { first.leave(); });
   EXPECT_EQ(1U, arrivalAt(partner).actionConversation());
   partner.end();
@@ -164,7 +166,12 @@ TEST_F(JoiningAndEnding, ThePartnerAcknowledgesAnEndOrMakesOne) {
 
 // The socket ends with it: the exit may have kept something that the others need.
 TEST_F(JoiningAndEnding, AnExitThatClosesItsChannelTellsThePartnerFirst) {
-  Member first, third;
+  static std::atomic<bool> hasTriedToJoin;
+  onEvent = [](kx::Work*, kx::CONV*, kx::SocketEvent) {
+    hasTriedToJoin.wait(false);
+    return 0;
+  };
+  Member first, third, homeless;
   share(first);
   ASSERT_EQ(0, joinAnswered(third, first, accept));
   answerToData = kx::closedByExit;
@@ -173,6 +180,10 @@ TEST_F(JoiningAndEnding, AnExitThatClosesItsChannelTellsThePartnerFirst) {
   EXPECT_EQ(actionEnd, end.action());
   EXPECT_EQ(3U, end.actionConversation());
   EXPECT_EQ(kx::flowAnswerExpected, end.flags);
+  EXPECT_EQ(0, homeless.join(first.conversation()));
+  EXPECT_EQ(nullptr, homeless.conversation());
+  hasTriedToJoin = true;
+  hasTriedToJoin.notify_all();
   std::string body;
   EXPECT_EQ(conversationBroken, first.receive(&body));
   EXPECT_EQ("", partner.receive(1));
