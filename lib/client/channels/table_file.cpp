@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <chrono>
 #include <cstring>
+#include <ctime>
 #include <set>
 #include <span>
 #include <thread>
@@ -307,12 +308,15 @@ TableKey keyAt(const rfiFILE& file, std::uint32_t segment) {
 }
 
 std::int32_t loadTable(rfiFILE* file) {
+  constexpr std::int64_t longestTick = 2;  // seconds, of the clocks that file systems take their times from
+  const std::int64_t startTime = std::time(nullptr);
   struct stat status;
   file->records.clear();
   if (fstat(file->descriptor, &status) != 0) return errno;
   if (!S_ISREG(status.st_mode)) return EINVAL;
   if (status.st_size > largestTable) return EFBIG;
   file->state = stateFrom(status);
+  file->mayChangeUnseen = file->state.seconds > startTime - longestTick;
   file->content.clear();
   if (file->use == TableUse::update) {
     constexpr std::size_t roomForAChange = 1 << 17;  // so that a write does not move the whole copy

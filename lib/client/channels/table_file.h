@@ -83,7 +83,7 @@ struct rfiFILE {
   bool fetched = false;          // by URL
   std::int64_t fetchTime = 0;    // microseconds since 1970-01-01
   std::int64_t remoteTime = -1;  // what the server says of the last change; -1 when it says nothing
-  bool mayChangeUnseen = false;  // it was so short ago that a further change may get the same time
+  bool mayChangeUnseen = false;  // the last change is so new that a further one may get the same time
 };
 
 // The key that a record or a name begins with; a shorter text is filled up with blanks.

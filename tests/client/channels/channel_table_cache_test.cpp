@@ -12,6 +12,8 @@ namespace {
 
 class ChannelTableCache : public TableFixture {
  protected:
+  static constexpr int minute = 60;
+
   // Goes the way of a connect: takes the kept list, or reads the table. None when that fails.
   kx::CandidateList use(std::string_view qmName, const std::string& source) {
     const auto read = [&](kx::ReadCandidates* candidates) {
@@ -51,6 +53,7 @@ class ChannelTableCache : public TableFixture {
 
 TEST_F(ChannelTableCache, KeepsAListForItsNameAndTableUntilThatChanges) {
   open(kx::TableUse::update);
+  setAge(minute);
   EXPECT_EQ(1, readsFor("QM1", path_));
   EXPECT_EQ(0, readsFor("QM1", path_));
   EXPECT_EQ(1, readsFor("QM2", path_));
@@ -105,21 +108,22 @@ TEST_F(ChannelTableCache, AsksTheServerOfAUrlForItsTime) {
   }
 }
 
-// Its next change may come in the same second, and would not be seen.
-TEST_F(ChannelTableCache, KeepsNoListOfAUrlThatHasJustChanged) {
-  open(kx::TableUse::update);
-  const std::string url = "file://" + path_;
-  EXPECT_EQ(1, readsFor("QM1", url));
-  EXPECT_EQ(1, readsFor("QM1", url));
-  work_.Configuration.CacheCCDTAlways = 1;
-  EXPECT_EQ(1, readsFor("QM1", url));
-  EXPECT_EQ(0, readsFor("QM1", url));
-  work_.Configuration.CacheCCDTAlways = 0;
-  const timespec minuteAgo = {std::time(nullptr) - 60, 0};
-  const timespec times[2] = {minuteAgo, minuteAgo};
-  utimensat(AT_FDCWD, path_.c_str(), times, 0);
-  EXPECT_EQ(1, readsFor("QM1", url));
-  EXPECT_EQ(0, readsFor("QM1", url));
+// Its next change may get the same time, and would not be seen.
+TEST_F(ChannelTableCache, KeepsNoListOfATableThatHasJustChanged) {
+  for (const std::string& source : {path_, "file://" + path_}) {
+    SCOPED_TRACE(source);
+    open(kx::TableUse::update);
+    setAge(-minute);
+    EXPECT_EQ(1, readsFor("QM1", source));
+    EXPECT_EQ(1, readsFor("QM1", source));
+    work_.Configuration.CacheCCDTAlways = 1;
+    EXPECT_EQ(1, readsFor("QM1", source));
+    EXPECT_EQ(0, readsFor("QM1", source));
+    work_.Configuration.CacheCCDTAlways = 0;
+    setAge(minute);
+    EXPECT_EQ(1, readsFor("QM1", source));
+    EXPECT_EQ(0, readsFor("QM1", source));
+  }
 }
 
 }  // namespace

@@ -1,10 +1,13 @@
 // A channel table file of the test's own.
 #pragma once
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <stdlib.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
+#include <ctime>
 #include <memory>
 #include <stdexcept>
 #include <string>
@@ -26,6 +29,13 @@ class TableFixture : public testing::Test, TemporaryFilesInMemory {
     const auto code = kx::rfiOpenFile(path_, use, 0, &file);
     if (code != 0) throw std::runtime_error("the open gave " + std::to_string(code));
     return file;
+  }
+
+  // Every connect reads a table that has just changed. With a time ahead of the clock it stays new.
+  void setAge(std::int64_t seconds) const {
+    const timespec changed = {std::time(nullptr) - seconds, 0};
+    const timespec times[] = {changed, changed};
+    if (utimensat(AT_FDCWD, path_.c_str(), times, 0) != 0) throw std::runtime_error("it keeps its time");
   }
 
   TemporaryDirectory directory_;

@@ -30,6 +30,7 @@ class ChannelTables : public TableFixture {
     const auto file = open(kx::TableUse::update);
     defineEveryVersion(file.get());
     defineWeighted(file.get());
+    setAge(60);
   }
   void TearDown() override {
     EXPECT_TRUE(queueManager_.waitUntil([](const auto& now) { return now.sockets == 0; }));
