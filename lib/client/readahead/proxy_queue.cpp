@@ -124,10 +124,11 @@ void rpqDeleteProxyQueue(Work* work, ProxyQueue* queue) {
 }
 
 ConsumerChain consumersOf(RKXC* connection) {
-  // Never destroyed, since dispatchers may still run while the process ends.
-  static const auto& none = *new ConsumerChain(std::make_shared<ConsumerChain::element_type>());
+  // Takes no memory: a receive thread asks when its socket breaks, and nobody there would catch a failure.
+  static constexpr ConsumerChain::element_type none;
   const std::lock_guard hold(connection->Consumption.ChainMutex);
-  return connection->Consumption.Consumers != nullptr ? connection->Consumption.Consumers : none;
+  const ConsumerChain& chain = connection->Consumption.Consumers;
+  return chain != nullptr ? chain : ConsumerChain(ConsumerChain(), &none);
 }
 
 bool rpqIsReadingAhead(const ProxyQueue* queue) {
