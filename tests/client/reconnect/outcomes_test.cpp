@@ -1,6 +1,7 @@
 // Where a reconnection leads, how it fails, and what the application hears of it.
 #include <malloc.h>
 
+#include <atomic>
 #include <filesystem>
 #include <regex>
 #include <thread>
@@ -61,6 +62,33 @@ TEST_F(SecondAddress, TakesOver) {
   EXPECT_EQ(application_.put(queue_, "x"), done);
   EXPECT_EQ(standby_.messages("Q").size(), 1U);
   EXPECT_EQ(standby_.problems(), "");
+}
+
+// Its queue manager closes the socket once the only conversation has ended.
+class SocketOfItsOwn : public ReconnectTest {
+ protected:
+  void prepare() override {
+    application_.definition.Version = KXCD_LAST_VERSION;
+    application_.definition.SharingConversations = 2;
+    first_ = second_ = application_;
+    for (Application* each : {&first_, &second_}) ASSERT_EQ(each->connect(KXCNO_HANDLE_SHARE_BLOCK), done);
+  }
+  void TearDown() override {
+    for (Application* each : {&first_, &second_}) each->disconnect();
+    ReconnectTest::TearDown();
+  }
+
+  Application first_{queueManager_}, second_{queueManager_};  // fill another socket
+  std::atomic<int> attempts_ = 0;
+};
+
+TEST_F(SocketOfItsOwn, IsNotJoinedAgain) {
+  events_.onEvent([&](KXHCONN, KXCBC* context) { attempts_ += context->Reason == KXRC_RECONNECTING; });
+  queueManager_.sendUnasked(standin::socketAction(
+      {.action = standin::Action::endConversation, .conversation = 1, .answerWanted = true}));
+  ASSERT_TRUE(events_.await(KXRC_RECONNECTED));
+  EXPECT_EQ(attempts_, 1);
+  EXPECT_EQ(application_.put(queue_, "x"), done);
 }
 
 // By the application's option, or by the channel definition alone.
