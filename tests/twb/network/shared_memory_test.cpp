@@ -34,6 +34,7 @@ constexpr std::uint32_t smallestRing = smallestSegment - 412;
 
 constexpr SegmentSettings multicast{.name = "segment", .ringSize = 1};
 constexpr SegmentSettings unicast{.name = "segment", .ringSize = 1, .unicast = true};
+constexpr SegmentSettings usual{.name = "segment"};
 
 Region writerOf(const SegmentSettings& settings, int* error = nullptr) {
   return SHM_alloc(settings, nullptr, error);
@@ -148,6 +149,15 @@ const harness::Role frozenWriter("frozen writer", [](const Arguments& arguments)
 const harness::Role endlessWriter("endless writer", [](const Arguments& arguments) {
   const Region region = writerOf(settingsFrom(arguments));
   const Bytes packets[] = {numberedMessage(1, 30000), numberedMessage(2, 9000), numberedMessage(3, 21000)};
+  for (std::size_t count = 0; write(region, packets[count % 3]); ++count)
+    if (count == 10) harness::say("writing");
+  return 1;
+});
+
+// Has the lock nearly all the time.
+const harness::Role hastyWriter("hasty writer", [](const Arguments&) {
+  const Region region = writerOf(usual);
+  const Bytes packets[] = {Bytes(1000000, '1'), Bytes(1000000, '2'), Bytes(1000000, '3')};
   for (std::size_t count = 0; write(region, packets[count % 3]); ++count)
     if (count == 10) harness::say("writing");
   return 1;
@@ -434,6 +444,15 @@ TEST(SharedMemory, ParticipantsThatComeAndGoAtOnceAlwaysMeetInOneSegment) {
   }
   visitors.clear();
   EXPECT_FALSE(anyObjectIsLeft());
+}
+
+TEST(SharedMemory, ReadersThatComeAtOnceAllGetInBesideAWriterWithoutAPause) {
+  Process writer(hastyWriter());
+  ASSERT_EQ(writer.readLine(), "writing");
+  std::vector<std::future<Region>> readers;
+  for (int count = 0; count < 12; ++count)
+    readers.push_back(std::async(std::launch::async, [] { return readerOf(usual); }));
+  for (auto& reader : readers) EXPECT_NE(reader.get(), nullptr);
 }
 
 // ---- Frozen participants ----

@@ -44,6 +44,8 @@ bool setByteLock(const SharedObject& object, Byte byte, short type) {
 }
 
 // A participant that is frozen at the gate must not keep the others out for ever.
+constexpr std::int64_t longestWaitAtGateMilli = 1000;
+
 bool passGateBefore(const SharedObject& object, Deadline deadline) {
   while (!setByteLock(object, Byte::gate, F_WRLCK)) {
     if (errno != EAGAIN && errno != EACCES) return false;
@@ -124,14 +126,11 @@ std::size_t segmentSizeFor(std::int32_t wanted) {
 
 // ---- One attachment under way. Each step logs its failure and sets the error ----
 
-constexpr std::int64_t longestAttachMilli = 1000;
-
 struct Attachment {
   VyrShmRegion& region;
   std::size_t size;
   Logger logger;
   int* error;
-  Deadline deadline = deadlineIn(longestAttachMilli);
 
   template <typename... Arguments>
   bool refuse(int code, const LogMessage& message, const Arguments&... arguments) const {
@@ -185,9 +184,10 @@ bool mapAsItIs(const Attachment& attachment, SharedObject& object, std::size_t l
 
 bool passGate(const Attachment& attachment) {
   SharedObject& object = attachment.region.lockObject;
+  const Deadline deadline = deadlineIn(longestWaitAtGateMilli);
   do {
     if (!openOwn(attachment, object, O_CREAT)) return false;
-    if (!passGateBefore(object, attachment.deadline)) return attachment.callFailed("fcntl", errno);
+    if (!passGateBefore(object, deadline)) return attachment.callFailed("fcntl", errno);
   } while (!isLinked(object));
   return true;
 }
@@ -261,12 +261,13 @@ bool attach(const Attachment& attachment, bool reader) {
   if (!passGate(attachment)) return false;
   if (!(isAlone(region.lockObject) ? startAfresh(attachment) : joinOthers(attachment))) return false;
   if (reader && region.unicast && !becomeTheOnlyReader(attachment)) return false;
-  if (!enterRing(region, reader, attachment.deadline))
-    return SHM_is_unusable(region) ? attachment.refuse(VYR_ERR_INTERNAL, messages::unusable)
-                                   : attachment.callFailed("pthread_mutex_lock", ETIMEDOUT);
+  // The gate is free before the wait for the writer's lock, so those who come together wait side by side.
   region.attached = setByteLock(region.lockObject, Byte::presence, F_RDLCK) &&
                     setByteLock(region.lockObject, Byte::gate, F_UNLCK);
-  return region.attached || attachment.callFailed("fcntl", errno);
+  if (!region.attached) return attachment.callFailed("fcntl", errno);
+  if (enterRing(region, reader)) return true;
+  return SHM_is_unusable(region) ? attachment.refuse(VYR_ERR_INTERNAL, messages::unusable)
+                                 : attachment.callFailed("pthread_mutex_lock", ETIMEDOUT);
 }
 
 }  // namespace
@@ -278,7 +279,7 @@ SharedObject::~SharedObject() {
 VyrShmRegion::~VyrShmRegion() {
   if (!lockObject.descriptor || inForkedProcess()) return;
   // Objects that are left behind serve the next participant, who starts them afresh.
-  if (passGateBefore(lockObject, deadlineIn(attached ? longestAttachMilli : 0)) && isLinked(lockObject) &&
+  if (passGateBefore(lockObject, deadlineIn(attached ? longestWaitAtGateMilli : 0)) && isLinked(lockObject) &&
       isAlone(lockObject)) {
     if (ringObject.descriptor) shm_unlink(ringObject.path.c_str());
     shm_unlink(lockObject.path.c_str());

@@ -126,8 +126,8 @@ struct VyrShmRegion {
   std::uint32_t ringBytes() const { return ringEnd() - ringStart; }
 };
 
-// Gives a new participant its place in the ring. False when the segment is unusable, or another participant
-// kept a lock until the deadline.
-bool enterRing(VyrShmRegion& region, bool reader, Deadline deadline);
+// Gives a new participant its place in the ring. False when the segment is unusable, or when the writer's
+// lock could not be had: for a second if it is frozen, and for ten if it is only busy.
+bool enterRing(VyrShmRegion& region, bool reader);
 
 }  // namespace kx::twb

@@ -404,9 +404,9 @@ int readPacket(VyrShmRegion& region, std::uint8_t* buffer, std::size_t size, con
   }
 }
 
-}  // namespace
+// ---- Entering ----
 
-bool enterRing(VyrShmRegion& region, bool reader, Deadline deadline) {
+bool enterBefore(VyrShmRegion& region, bool reader, Deadline deadline) {
   SegmentHeader& header = region.header();
   const StopCheck never;
   Holds holds(region, never, deadline);
@@ -427,6 +427,19 @@ bool enterRing(VyrShmRegion& region, bool reader, Deadline deadline) {
   header.nextReaderSlot = (region.readerSlot + 1) % readerSlots;
   header.readerSlotsInUse = std::max(header.readerSlotsInUse.load(), region.readerSlot + 1);
   return true;
+}
+
+}  // namespace
+
+bool enterRing(VyrShmRegion& region, bool reader) {
+  constexpr int mostSeconds = 10;
+  const SegmentHeader& header = region.header();
+  for (int second = 0; second < mostSeconds; ++second) {
+    const std::uint64_t written = header.nextSequence;
+    if (enterBefore(region, reader, deadlineIn(1000))) return true;
+    if (SHM_is_unusable(region) || header.nextSequence == written) return false;
+  }
+  return false;
 }
 
 int SHM_write(VyrShmRegion& region, const void* packet, std::size_t length, const StopCheck& stop) {

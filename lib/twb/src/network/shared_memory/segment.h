@@ -33,8 +33,8 @@ struct SegmentSettings {
   bool reader = false;  // sees what is written after it has attached
 };
 
-// Creates the segment or attaches to it, within a second. Null, with the reason logged and a VYR_ERR_ code;
-// the code stays as it is when another reader has a unicast segment.
+// Creates the segment or attaches to it, within a second or, beside a busy writer, ten. Null, with the reason
+// logged and a VYR_ERR_ code; the code stays as it is when another reader has a unicast segment.
 std::shared_ptr<VyrShmRegion> SHM_alloc(const SegmentSettings& settings, Logger logger, int* error);
 
 // Gives the length, or -1 when the segment is unusable or the packet larger than the ring. Also -1 when
