@@ -169,6 +169,8 @@ const harness::Role lockHolder("lock holder", [](const Arguments& arguments) {
     // As far as a write gets before it publishes its packet.
     pthread_mutex_lock(&region->locks().writer.mutex);
     std::memcpy(region->at(region->header().writeOffset.fetch_add(8)), "\4\0\0\0half", 8);
+    // As far as it gets with room for one, when the first reader is frozen.
+    if (arguments.size() > 3) pthread_mutex_lock(&region->locks().readers[1].mutex);
   } else {
     pthread_mutex_lock(&region->locks().readers[0].mutex);
   }
@@ -397,6 +399,26 @@ TEST(SharedMemory, ALockThatItsHolderDiedWithGivesEachPolicysResult) {
       EXPECT_EQ(readerOf(settings, &error) != nullptr, goesOn);
       EXPECT_EQ(error, goesOn ? 0 : VYR_ERR_INTERNAL);
     }
+  }
+}
+
+TEST(SharedMemory, WhoInheritsTheWritersLockRepairsTheRingEvenWhenItMustStop) {
+  for (const bool reads : {true, false}) {
+    SCOPED_TRACE(reads ? "a read" : "a write");
+    const Region writer = writerOf(multicast), first = readerOf(multicast), second = readerOf(multicast);
+    ASSERT_TRUE(write(writer, "before"));
+    Process frozen(lockHolder({"multicast", "0", "reader"}));
+    ASSERT_EQ(frozen.readLine(), "holding");
+    Process dying(lockHolder({"multicast", "0", "writer", "and the second reader's"}));
+    ASSERT_EQ(dying.readLine(), "holding");
+    dying.kill();
+
+    char buffer[10];
+    const VyrPollTimer poll;
+    const StopCheck atOnce = [] { return true; };
+    const SegmentWait wait{poll, atOnce};
+    reads ? SHM_read(*second, buffer, sizeof buffer, &wait) : SHM_write(*writer, "x", 1, atOnce);
+    EXPECT_TRUE(write(writer, "after"));
   }
 }
 

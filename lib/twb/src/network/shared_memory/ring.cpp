@@ -112,7 +112,8 @@ bool Holds::take(SharedLock& lock, Patience& patience) {
        tries = std::min(tries + 1, 1000)) {
     if (tries < quickTries) continue;
     if (tries == quickTries) end = deadline_.value_or(endOfWait(patience));
-    if (!region_.active || mustStop(stop_)) return false;
+    // A repair that is broken off would end the segment for all.
+    if (!abandoned_ && (!region_.active || mustStop(stop_))) return false;
     if (const Deadline now = std::chrono::steady_clock::now(); now >= end) {
       if (!patience.isOver || now >= patience.nextWait)
         patience = {true, now + std::chrono::milliseconds(20)};
