@@ -66,6 +66,15 @@ void switchReliability(vyrTxTopic& topic) {
   topic.heartbeat.spmRebuild = true;
 }
 
+// Under a rate limit a round of all topics takes about a second, so that none is silent for as long as a
+// time-out. With one packet a turn, repairs would shut out new data.
+std::int64_t packetsInTurn(const VyrTxInstance& instance) {
+  const std::int64_t most = instance.settings.PacketsPerRound;
+  if (instance.bucket == nullptr) return most;
+  const std::int64_t inSecond = token_bucket_rate(*instance.bucket) * 1000 / instance.config.PacketSizeBytes;
+  return std::min(std::max<std::int64_t>(inSecond / std::max(instance.topics.count.load(), 1), 2), most);
+}
+
 void sendConfirmations(Pass& pass, std::int64_t most) {
   History& history = pass.topic.history;
   for (; most > 0 && history.confirmationsQueued > 0 && !pass.stuck(); --most) {
@@ -193,7 +202,7 @@ NextPass fireout_send_packets(vyrTxTopic& topic, FireOutThread& thread, DueEvent
   }
   if (topic.destinations.tcpCount > 0) cip_send_pending(topic);
 
-  const std::int64_t budget = settings.PacketsPerRound, share = repairShare(settings, budget);
+  const std::int64_t budget = packetsInTurn(topic.instance), share = repairShare(settings, budget);
   sendConfirmations(pass, std::min(budget, mostNcfsInPass));
   if (topic.heartbeat.spmRebuild && !pass.stuck()) sendSpm(pass);
   // What was asked for leaves before a trim can take it.
