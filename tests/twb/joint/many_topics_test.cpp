@@ -1,5 +1,7 @@
 // What holds for all topics of a transmitter together.
-#include "tests/twb/joint/series.h"
+#include <future>
+
+#include "tests/twb/joint/remote.h"
 
 namespace joint {
 namespace {
@@ -22,6 +24,40 @@ TEST(JointManyTopics, TakeTurnsUnderARateLimitThatAreShorterThanAnyTimeOut) {
 
   EXPECT_TRUE(inbox.waitFor(50 * 40 + 2));
   EXPECT_EQ(inbox.events.count(VYR_HEARTBEAT_TIMEOUT), 0);
+}
+
+TEST(JointManyTopics, WhoseReceiversAreSilentKeepToTheMemoryLimitTogether) {
+  constexpr int topics = 20, messages = 500;  // in all twice as many packets as memory is for
+  const BridgedNetwork network(2);
+  RemoteReceiver receiver(network[1], Unicast);
+  Transmitter transmitter(&network[0], Unicast, {"MAXPENDINGQUEUEKBYTES=250"}, [](vyrTConfig& config) {
+    config.PacketSizeBytes = 300;
+    config.MaxMemoryAllowedKBytes = 1500;
+    config.MinimalHistoryKBytes = 500;
+  });
+  std::vector<Outlet> outlets;
+  for (int topic = 0; topic < topics; ++topic)
+    outlets.emplace_back(transmitter, [](vyrTxTopicParameters& parameters) {
+      parameters.feedback_mode = VYR_FEEDBACK_ACK;
+      parameters.ack_timeout_milli = 1500;
+    });
+  ASSERT_TRUE(transmitter.events.waitFor(VYR_HANDSHAKE_ESTABLISH_SUCCESS, topics));
+  receiver.pause();
+  for (Outlet& outlet : outlets) outlet.submit(ofOneSize(1));
+  ASSERT_TRUE(transmitter.events.waitFor(VYR_ACK_TIMEOUT_ALERT_ON, topics));
+
+  std::vector<std::future<void>> submitters;
+  for (Outlet& outlet : outlets)
+    submitters.push_back(std::async(std::launch::async, [&] { outlet.submit(ofOneSize(messages, 200)); }));
+  EXPECT_TRUE(transmitter.events.waitFor(VYR_TOPIC_SEND_SUSPENDED, topics));
+  vyrTxStatistics memory{};
+  CALL(vyrTxGetStatistics, &transmitter.instance, &memory, 0);
+  EXPECT_LT(memory.buffers_in_use, memory.num_buffers * 3 / 2);
+
+  receiver.resume();
+  const RemoteReceiver::Account account = receiver.account(topics * (1 + messages));
+  EXPECT_EQ(account.delivered, std::size_t{topics * (1 + messages)});
+  EXPECT_EQ(account.lost, 0u);
 }
 
 }  // namespace

@@ -9,6 +9,7 @@ namespace kx::twb::tx {
 namespace {
 
 constexpr std::int32_t lagThatEndsDirectSend = 10;
+constexpr std::int64_t silenceMilli = 1000;
 
 std::int32_t historyShare(const VyrTxInstance& instance) {
   return instance.memory.HistorySizePackets / std::max(instance.topics.count.load(), 1);
@@ -35,9 +36,28 @@ std::int64_t forcedCount(vyrTxTopic& topic, DueEvents& events) {
   return count;
 }
 
-void decideSendState(vyrTxTopic& topic, std::int64_t going, std::int64_t keep, DueEvents& events) {
+bool receiversAreSilent(vyrTxTopic& topic, std::uint64_t now) {
+  const std::lock_guard hold(topic.acks.lock);
+  return hasPassed(topic.acks.advancedAt, silenceMilli, now);
+}
+
+// The packets that a topic may have unacknowledged. The memory limit goes before its own one, but only while
+// its receivers are silent: a few that hang must not slow down the others. A suspended topic waits until
+// memory is no longer short, so that it does not come and go.
+std::int64_t unacknowledgedLimit(vyrTxTopic& topic, std::int64_t staying, std::uint64_t now) {
+  const PacketMemory& memory = topic.instance.memory;
+  const std::int64_t own = topic.limits.unackedPackets;
+  const std::int64_t share = std::max(
+      memory.MaxPacketsAllowed / std::max(topic.instance.topics.count.load(), 1), lagThatEndsDirectSend);
+  if (staying <= share || share >= own || !receiversAreSilent(topic, now)) return own;
+  const std::int32_t mark = topic.suspended() ? memory.cleaningMark : memory.MaxPacketsAllowed;
+  return bpool_counts(*memory.packets).inUse > mark ? share : own;
+}
+
+void decideSendState(vyrTxTopic& topic, std::int64_t going, std::int64_t keep, std::uint64_t now,
+                     DueEvents& events) {
   const std::int64_t staying = topic.history.size - going;
-  const std::int64_t limit = topic.limits.unackedPackets;
+  const std::int64_t limit = unacknowledgedLimit(topic, staying, now);
   const SequenceNumber lead = topic.history.lead, unacknowledged = firstUnacknowledged(topic);
   if (staying <= keep && !topic.acks.alert) {
     const bool backlog = topic.given().use_direct_send != 0 && topic.pending.size > 0;
@@ -52,7 +72,7 @@ void decideSendState(vyrTxTopic& topic, std::int64_t going, std::int64_t keep, D
   }
 }
 
-std::int64_t acknowledgedCount(vyrTxTopic& topic, std::int64_t keep, DueEvents& events) {
+std::int64_t acknowledgedCount(vyrTxTopic& topic, std::int64_t keep, std::uint64_t now, DueEvents& events) {
   const std::int64_t held = topic.history.size;
   std::int64_t count =
       std::clamp<std::int64_t>(firstUnacknowledged(topic) - topic.history.trail.load(), 0, held);
@@ -60,7 +80,7 @@ std::int64_t acknowledgedCount(vyrTxTopic& topic, std::int64_t keep, DueEvents& 
   // Receivers that do not acknowledge may still ask for these.
   if (topic.feedback == VYR_FEEDBACK_WAIT1_ACK && !topic.acks.ackersOff && held - count < keep)
     count = std::max<std::int64_t>(held - keep, 0);
-  decideSendState(topic, count, keep, events);
+  decideSendState(topic, count, keep, now, events);
   return count;
 }
 
@@ -83,7 +103,7 @@ std::int64_t check_ack_history(vyrTxTopic& topic, std::int64_t keep, std::uint64
   if (keep < 0) keep = historyShare(topic.instance);
   if (size > 0) keep = lowerBounds ? std::max(keep, size) : std::min(keep, size);
 
-  std::int64_t count = topic.acknowledged() ? acknowledgedCount(topic, keep, events) : held - keep;
+  std::int64_t count = topic.acknowledged() ? acknowledgedCount(topic, keep, now, events) : held - keep;
   if (const std::int32_t time = topic.limits.historyTime; time > 0) {
     const std::int64_t old = update_history_time_count(topic.history, static_cast<std::uint64_t>(time), now);
     count = lowerBounds ? std::min(count, old) : std::max(count, old);
