@@ -28,7 +28,8 @@ TEST(JointManyTopics, TakeTurnsUnderARateLimitThatAreShorterThanAnyTimeOut) {
 
 TEST(JointManyTopics, WhoseReceiversAreSilentKeepToTheMemoryLimitTogether) {
   constexpr int topics = 20, messages = 500;  // in all twice as many packets as memory is for
-  const BridgedNetwork network(2);
+  Network network(3);
+  network.wire().stopRecording();
   RemoteReceiver receiver(network[1], Unicast);
   Transmitter transmitter(&network[0], Unicast, {"MAXPENDINGQUEUEKBYTES=250"}, [](vyrTConfig& config) {
     config.PacketSizeBytes = 300;
@@ -53,6 +54,21 @@ TEST(JointManyTopics, WhoseReceiversAreSilentKeepToTheMemoryLimitTogether) {
   vyrTxStatistics memory{};
   CALL(vyrTxGetStatistics, &transmitter.instance, &memory, 0);
   EXPECT_LT(memory.buffers_in_use, memory.num_buffers * 3 / 2);
+
+  // The others still have their repairs.
+  Receiver answering(&network[2], Multicast);
+  const Inbox inbox(answering);
+  network.wire().setRule([](const Crossing& crossing) {
+    const int lost = crossing.type == Type::odata ? 1 : crossing.type == Type::rdata ? 5 : 0;
+    return crossing.to == 2 && crossing.sequence == 2 && crossing.seenBefore < lost ? Drop : Pass;
+  });
+  Outlet other(transmitter, [](vyrTxTopicParameters& parameters) {
+    parameters.transport = VYR_TRANSPORT_MULTICAST;
+    Multicast.group().copy(parameters.dest_address, sizeof parameters.dest_address);
+  });
+  const Series series = ofOneSize(3, 200);
+  other.submit(series);
+  EXPECT_TRUE(gets(inbox, series));
 
   receiver.resume();
   const RemoteReceiver::Account account = receiver.account(topics * (1 + messages));

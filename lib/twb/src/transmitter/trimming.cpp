@@ -121,8 +121,11 @@ void adapt_history_size(VyrTxInstance& instance) {
   const std::lock_guard hold(memory.trimLock);
   const PoolCounts pool = bpool_counts(*memory.packets);
   const bool isShort = pool.inUse > memory.cleaningMark;
-  if (isShort && pool.state == PoolState::beyondLimit) {
-    const std::int64_t size = std::int64_t{memory.HistorySizePackets} * 90 / 100;
+  // Receivers that hang may keep memory short for good. The others must still get their repairs.
+  const std::int32_t least = memory.MinHistoryPackets / 2;
+  if (isShort && pool.state == PoolState::beyondLimit && memory.HistorySizePackets > least) {
+    const std::int64_t size =
+        std::max<std::int64_t>(std::int64_t{memory.HistorySizePackets} * 90 / 100, least);
     memory.HistorySizePackets = static_cast<std::int32_t>(size);
     vyr_log(instance.logger(), says::historyReduced, size * memory.bufferSize / 1024);
   }
