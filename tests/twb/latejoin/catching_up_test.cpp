@@ -68,24 +68,30 @@ TEST_P(CatchingUp, EveryNumberComesOnceAndInOrder) {
 }
 
 TEST(CatchingUp, ATransmitterThatClosesDuringTheReplayIsDeliveredWhole) {
-  World world;
-  Store store(world);
-  Publisher publisher(world);
-  publisher.send(300);
-  ASSERT_TRUE(store.has(300));
+  for (const bool storeStandsStill : {false, true}) {
+    World world;
+    Store store(world);
+    Publisher publisher(world);
+    publisher.send(300);
+    ASSERT_TRUE(store.has(300));
+    if (storeStandsStill) store.pause();
 
-  world.commandStore(world.held());
-  ManagedReceiver receiver(&world.receivingHost(), world.manager.endpoint());
-  Joiner joiner(receiver, fromTheBeginning);
-  publisher.send(100);
-  joiner.awaitLive(100);
-  kx::twb::CapturedLog log;
-  publisher.outlet.close();
-  store.writeLine("ended");
-  EXPECT_EQ(store.readLine(), "ended");
-  EXPECT_TRUE(eventually([&] { return log.count("type=Stream is closed by transmitter") > 0; }));
-  world.release();
-  EXPECT_TRUE(joiner.tells("new first:1 1-400 closed"));
+    world.commandStore(world.held());
+    ManagedReceiver receiver(&world.receivingHost(), world.manager.endpoint());
+    Joiner joiner(receiver, fromTheBeginning);
+    publisher.send(100);
+    joiner.awaitLive(100);
+    kx::twb::CapturedLog log;
+    publisher.outlet.close();
+    if (!storeStandsStill) {
+      store.writeLine("ended");
+      EXPECT_EQ(store.readLine(), "ended");
+    }
+    EXPECT_TRUE(eventually([&] { return log.count("type=Stream is closed by transmitter") > 0; }));
+    world.release();
+    EXPECT_TRUE(joiner.tells("new first:1 1-300 live:301 301-400 closed"));
+    store.resume();
+  }
 }
 
 TEST(CatchingUp, AStoreThatFailsOrEndsEarlyIsToldAndLiveMessagesFollow) {

@@ -140,21 +140,25 @@ TEST_F(Restart, AKilledTransmitterKeepsTheRetrievalOpenForAWhileOnly) {
 }
 
 TEST_F(Restart, ATransmitterThatSpeaksAfterItWasGivenUpTellsWhetherSomethingIsMissing) {
-  ScriptedStream one(world, 7001), other(world, 7002);
+  ScriptedStream one(world, 7001), other(world, 7002), closed(world, 7003);
   {
     Run first(world, all());
     one.liveRun(1, 5);
     other.liveRun(1, 5);
-    ASSERT_TRUE(first.joiner.waitForNumber(5, 7001) && first.joiner.waitForNumber(5, 7002));
+    closed.liveRun(1, 5);
+    for (const int port : {7001, 7002, 7003}) ASSERT_TRUE(first.joiner.waitForNumber(5, port));
   }
+  closed.storeEnd();
   const ShortPatience patience;
   kx::twb::CapturedLog log;
   Run second(world, all());
   awaitEndOfRetrieval(log);
   one.liveRun(6, 7);
   other.liveRun(7, 8);
+  closed.liveRun(6, 7);
   EXPECT_TRUE(second.joiner.tells("new new first:6 live:6 6-7", 7001));
   EXPECT_TRUE(second.joiner.tells("new new first:7 live:7!230 7-8", 7002));
+  EXPECT_TRUE(second.joiner.tells("new new first:6 live:6 6-7", 7003));
 }
 
 // ---- A new transmitter ----

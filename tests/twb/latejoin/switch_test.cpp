@@ -1,6 +1,7 @@
 // The switch from stored to live packets, with both written by hand.
 #include "lib/twb/src/receiver/events.h"
 #include "lib/twb/src/receiver/instance_table.h"
+#include "tests/twb/captured_log.h"
 #include "tests/twb/latejoin/rig.h"
 
 namespace late_join {
@@ -24,6 +25,19 @@ class Switch : public testing::Test {
     rx::putTopicEvent(*instance, *rx::findTopic(*instance, joiner->handle.topic),
                       rx::eventAbout(id, stream.stored.port, "", TopicName), type,
                       {"Raised by the test.", value}, rx::Urgency::atOnce);
+  }
+
+  // Sends an SPM, and returns when the late join has been told of what it has caused.
+  static void sendSpm(ScriptedSender& sender, const std::string& event, bool fin = false) {
+    kx::twb::CapturedLog log;
+    sender.send(sender.spm(fin));
+    EXPECT_TRUE(eventually([&] { return log.count("type=" + event) > 0; }));
+  }
+  void closeStream() { sendSpm(stream.sender, "Stream is closed by transmitter", true); }
+  void fallSilent() {
+    stream.sender.info.heartbeatTimeoutMilli = 1;
+    sendSpm(stream.sender, "HeartBeatTimeOut");
+    stream.sender.info.heartbeatTimeoutMilli = 60000;
   }
 
   World world;
@@ -244,6 +258,98 @@ TEST_F(Switch, StoredHeadersMayBeGarbage) {
   }
   world.release();
   EXPECT_TRUE(topic.events.waitFor(VYR_CLOSED_TRANS, std::size(tags)));
+}
+
+// ---- The end of a stream ----
+
+struct EndCase {
+  const char* name;
+  const char* story;
+  bool isSilence = false;
+  std::uint32_t lastStored = 3;
+  bool isStored = false;
+};
+
+class SwitchAtTheEnd : public Switch, public testing::WithParamInterface<EndCase> {};
+INSTANTIATE_TEST_SUITE_P(
+    LateJoin, SwitchAtTheEnd,
+    testing::Values(
+        EndCase{"Closed", "new first:1 s1-3 live:4 4-8 closed"},
+        EndCase{.name = "Silent", .story = "new first:1 s1-3 live:4 4-8 event2", .isSilence = true},
+        EndCase{.name = "Stored", .story = "new first:1 s1-3 live:4 4-8 closed", .isStored = true},
+        EndCase{.name = "StoredBehindAHole",
+                .story = "new first:1 s1-2 live:4 4-8 closed",
+                .lastStored = 2,
+                .isStored = true}),
+    [](const auto& one) { return one.param.name; });
+
+TEST_P(SwitchAtTheEnd, HeldPacketsThatTheStoreLacksAreDelivered) {
+  const EndCase& end = GetParam();
+  Joiner& topic = join();
+  stream.liveRun(4, 8);
+  topic.awaitLive(5);
+  end.isSilence ? fallSilent() : closeStream();
+  stream.storeRun(1, end.lastStored);
+  if (end.isStored) stream.storeEnd();
+  world.release();
+  EXPECT_TRUE(topic.tells(end.story));
+}
+
+TEST_F(Switch, AFailoverTopicKeepsWhatItHoldsWhenItsPrimaryBecomesABackup) {
+  ScriptedStream primary(world, 7002, mode::Primary), other(world, 7003, mode::Primary);
+  Joiner& topic = join("", failover);
+  primary.store(1, 1, 2);
+  world.release();
+  ASSERT_TRUE(topic.tells("new first:1 s1-2"));
+  primary.live(3, 4, 5);
+  topic.awaitLive(5);
+  primary.sender.info.mode = primary.sender.messageInfo->reliability = mode::Backup;
+  sendSpm(primary.sender, "Stream became backup.");
+  other.live(1, 9, 2);
+  topic.awaitLive(7);
+  primary.store(2, 3, 1);
+  EXPECT_TRUE(topic.tells("new first:1 s1-3 live:4 4-8 event31 new first:9 9-10"));
+}
+
+TEST_F(Switch, WhatTheStoreHasBehindTheEndOfAStreamComesToo) {
+  kx::twb::CapturedLog log;
+  Joiner& topic = join();
+  stream.storeRun(1, 5);
+  stream.storeEnd();
+  stream.storeRun(6, 10);
+  world.release();
+  ASSERT_TRUE(topic.tells("new first:1 s1-5 closed s6-10"));
+  ASSERT_TRUE(eventually([&] { return log.count("VYR stopped retrieve thread") > 0; }));
+  stream.liveRun(11, 12);
+  EXPECT_TRUE(topic.tells("new first:1 s1-5 closed s6-10 new live:11 11-12"));
+}
+
+struct ReturnCase {
+  const char* name;
+  int reliability;
+  std::uint32_t first;
+};
+
+class SwitchAfterATimeOut : public Switch, public testing::WithParamInterface<ReturnCase> {};
+INSTANTIATE_TEST_SUITE_P(LateJoin, SwitchAfterATimeOut,
+                         testing::Values(ReturnCase{"OrderedFurtherOn", VYR_RELIABLE_ORDERED, 20},
+                                         ReturnCase{"OrderedWithRepeats", VYR_RELIABLE_ORDERED, 4},
+                                         ReturnCase{"UnorderedFurtherOn", VYR_RELIABLE_NOT_ORDERED, 20},
+                                         ReturnCase{"UnorderedWithRepeats", VYR_RELIABLE_NOT_ORDERED, 4}),
+                         [](const auto& one) { return one.param.name; });
+
+TEST_P(SwitchAfterATimeOut, AStreamThatComesBackBeginsAnew) {
+  const ReturnCase& back = GetParam();
+  Joiner& topic = join("", [&](vyrRxTopicParameters& t) { t.reliability_level = back.reliability; });
+  stream.liveRun(4, 8);
+  topic.awaitLive(5);
+  fallSilent();
+  stream.liveRun(back.first, 22);
+  topic.awaitLive(5 + 23 - back.first);
+  stream.storeRun(1, 22);
+  world.release();
+  ASSERT_TRUE(topic.waitForNumber(22));
+  EXPECT_TRUE(areConsecutive(topic.numbers(), 1, 22));
 }
 
 // ---- Holes in the store ----

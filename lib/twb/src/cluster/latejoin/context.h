@@ -55,6 +55,7 @@ struct EntryPool {
 
 // ---- Streams ----
 
+// A closed stream is no longer waited for: the store has told its end. What still comes of it is wanted.
 enum class StreamState { fresh = 1, retrieving = 2, live = 3, closed = 4, rejected = 5 };
 
 // A stream that a start position names, or of which the store or live reception has brought a message. It
@@ -73,7 +74,8 @@ struct twbMsljStream {
   Progress progress;
 
   bool hasSpoken() const { return info.topic_name != nullptr; }
-  bool isHolding() const { return state == StreamState::fresh || state == StreamState::retrieving; }
+  bool isAwaited() const { return state == StreamState::fresh || state == StreamState::retrieving; }
+  bool isHolding() const { return isAwaited() || state == StreamState::closed; }
 };
 
 // The streams of a failover topic share their message numbers, and go live together.

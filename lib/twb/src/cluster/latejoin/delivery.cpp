@@ -34,7 +34,7 @@ vyrEvent eventOf(const twbMsljStream& stream) {
 // another of a stream for which the retrieval did not wait.
 std::int32_t resultFor(const twbLateJoin& context, const Progress& progress, const vyrPacket* firstLive) {
   if (firstLive != nullptr && isNext(context, progress, *firstLive)) return VYR_SUCCESS;
-  const bool wasGivenUp = context.retrievalDone && progress.start;
+  const bool wasGivenUp = firstLive != nullptr && context.retrievalDone && progress.hasBeginning();
   return wasGivenUp && context.result == 0 ? VYR_ERR_MESSAGE_STORE : context.result;
 }
 

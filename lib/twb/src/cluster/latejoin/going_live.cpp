@@ -16,6 +16,14 @@ vyrPacket* firstHeld(twbLateJoin& context, HeldQueue& queue) {
   return queue.empty() ? nullptr : queue.front().packet();
 }
 
+// The same at a keep-alive, when it need not wait for the store any longer.
+vyrPacket* firstThatNeedNotWait(twbLateJoin& context, HeldQueue& queue, const Progress& progress) {
+  vyrPacket* live = firstHeld(context, queue);
+  if (live == nullptr) return nullptr;
+  const bool hasEnded = queue.front().stream->state == StreamState::closed;
+  return hasEnded || isNext(context, progress, *live) ? live : nullptr;
+}
+
 void deliverHeld(twbLateJoin& context, HeldQueue& queue) {
   for (; !queue.empty(); entry_release(context, queue)) {
     twbMsljEntry& entry = queue.front();
@@ -45,7 +53,6 @@ StreamState checkStreamState(twbLateJoin& context) {
   const vyrPacket& stored = context.assembly.copy.packet;
   vyr_log(context.logger, checkingStream, stream.idText, context.topicName, context.retrievalDone,
           stream.state);
-  if (stream.state != StreamState::retrieving) return stream.state;
 
   const vyrPacket* live = nullptr;
   while ((live = firstHeld(context, stream.held)) != nullptr && !stream.progress.hasBeginning() &&
@@ -127,14 +134,12 @@ void complete_stored_packet(twbLateJoin& context) {
   assembly.stream = nullptr;
 }
 
-void goLiveWhereNothingIsMissing(twbLateJoin& context) {
+void goLiveWithoutWaiting(twbLateJoin& context) {
   FailoverQueue& failover = context.failoverQueue;
-  if (vyrPacket* live = firstHeld(context, failover.held); live && isNext(context, failover.progress, *live))
+  if (vyrPacket* live = firstThatNeedNotWait(context, failover.held, failover.progress))
     goLiveHA(context, *live);
   for (twbMsljStream& stream : context.streams)
-    if (const vyrPacket* live = firstHeld(context, stream.held);
-        live && isNext(context, stream.progress, *live))
-      goLive(context, stream);
+    if (firstThatNeedNotWait(context, stream.held, stream.progress) != nullptr) goLive(context, stream);
 }
 
 void finishRetrieval(twbLateJoin& context) {
@@ -145,9 +150,10 @@ void finishRetrieval(twbLateJoin& context) {
     markTopicLive(context);
     return raiseLiveEventHA(context, nullptr);
   }
-  // A stream that has not spoken yet begins live when it does.
+  // A stream that has not spoken yet begins live when it does, and so does a closed one that speaks again.
   for (twbMsljStream& stream : context.streams)
-    if (stream.isHolding() && stream.hasSpoken()) goLive(context, stream);
+    if ((stream.isAwaited() && stream.hasSpoken()) || firstHeld(context, stream.held) != nullptr)
+      goLive(context, stream);
   context.retrievalDone = true;
 }
 

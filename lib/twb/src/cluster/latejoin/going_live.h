@@ -9,8 +9,8 @@ namespace kx::twb::rx {
 void complete_stored_packet(twbLateJoin& context);
 
 // While the store has nothing more to give. A stream need not wait for it when its held packets follow on
-// what was delivered.
-void goLiveWhereNothingIsMissing(twbLateJoin& context);
+// what was delivered, or when the store has told its end.
+void goLiveWithoutWaiting(twbLateJoin& context);
 
 // The store will give no more. Whatever still holds goes live with what it has, over a gap if need be.
 void finishRetrieval(twbLateJoin& context);

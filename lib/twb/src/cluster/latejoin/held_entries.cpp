@@ -65,7 +65,20 @@ bool followsALoss(twbLateJoin& context, twbMsljStream& stream, const vyrPacket& 
   return std::exchange(context.failover ? context.failoverQueue.lossMark : stream.lossMark, mark) != mark;
 }
 
+// After a time-out the stream begins anew, wherever it is by then. On a failover topic the message numbers
+// tell what is missing.
+bool comesBack(const twbLateJoin& context, const HeldQueue& queue, const vyrPacket& live) {
+  const auto last =
+      std::find_if(queue.rbegin(), queue.rend(), [](const auto& entry) { return !entry.event; });
+  return !context.failover && last != queue.rend() &&
+         static_cast<const PacketRecord*>(last->packet())->streamHold.get() != live.stream;
+}
+
 // ---- Events ----
+
+bool tellsALoss(int type) {
+  return type == VYR_PACKET_LOSS || type == VYR_PACKET_LOSS_NACK_EXPIRE || type == VYR_MESSAGE_LOSS;
+}
 
 std::unique_ptr<QueuedEvent> copy_held_event(const vyrEvent& event) {
   auto copy = std::make_unique_for_overwrite<QueuedEvent>();
@@ -87,7 +100,8 @@ std::unique_ptr<QueuedEvent> copy_held_event(const vyrEvent& event) {
 
 void holdPacket(twbLateJoin& context, twbMsljStream& stream, vyrPacket& live, TakenPacket taken) {
   EntryPool& pool = context.pool;
-  if (followsALoss(context, stream, live)) releaseAll(context, context.queueOf(stream));
+  HeldQueue& queue = context.queueOf(stream);
+  if (followsALoss(context, stream, live) || comesBack(context, queue, live)) releaseAll(context, queue);
   stream.info.has_msg_numbers = live.stream_info->has_msg_numbers;  // which the store does not tell
   if (pool.packetsHeld >= mostHeldPackets) mslj_trim_queues(context);
   if (pool.packetsHeld >= mostHeldPackets) releaseOldestPacket(context);
@@ -97,13 +111,20 @@ void holdPacket(twbLateJoin& context, twbMsljStream& stream, vyrPacket& live, Ta
     entry.copy = entry_get(pool);
     copy_held_packet(live, *entry.copy, stream.info);
   }
-  context.queueOf(stream).push_back(std::move(entry));
+  queue.push_back(std::move(entry));
   ++pool.packetsHeld;
 }
 
 void holdEvent(twbLateJoin& context, twbMsljStream& stream, const vyrEvent& event) {
   HeldQueue& queue = context.queueOf(stream);
+  if (tellsALoss(event.type)) return releaseAll(context, queue);
   if (!queue.empty()) queue.push_back({nullptr, nullptr, copy_held_event(event), &stream});
+}
+
+bool holdsPacketsOf(twbLateJoin& context, twbMsljStream& stream) {
+  return std::ranges::any_of(context.queueOf(stream), [&](const twbMsljEntry& entry) {
+    return !entry.event && entry.stream == &stream;
+  });
 }
 
 void entry_release(twbLateJoin& context, HeldQueue& queue) {

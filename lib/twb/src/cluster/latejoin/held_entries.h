@@ -6,12 +6,14 @@
 
 namespace kx::twb::rx {
 
-// Holds the taken packet, or without one a copy of `live`. When too many are held, the oldest give way: the
-// store has them too.
+// Holds the taken packet, or without one a copy of `live`. Lets go what does not form an unbroken run with
+// it, and the oldest when there is no room.
 void holdPacket(twbLateJoin& context, twbMsljStream& stream, vyrPacket& live, TakenPacket taken);
 
-// Holds a copy behind the packets that wait. Without any the event is dropped.
+// Holds a copy behind the packets that wait. Without any the event is dropped. A loss lets them all go.
 void holdEvent(twbLateJoin& context, twbMsljStream& stream, const vyrEvent& event);
+
+bool holdsPacketsOf(twbLateJoin& context, twbMsljStream& stream);
 
 // Takes the first entry away, delivered or not, and acknowledges its packet.
 void entry_release(twbLateJoin& context, HeldQueue& queue);

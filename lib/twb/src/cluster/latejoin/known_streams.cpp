@@ -72,7 +72,7 @@ bool acceptStream(const vyrRxTopic& topic, const vyrStreamInfo& info) {
 bool awaitsStreams(const twbLateJoin& context) {
   if (context.failover && context.failoverQueue.progress.start) return true;
   return std::ranges::any_of(context.streams, [&](const twbMsljStream& stream) {
-    return stream.isHolding() && !isGivenUp(context, stream);
+    return stream.isAwaited() && !isGivenUp(context, stream);
   });
 }
 

@@ -18,7 +18,8 @@ twbMsljStream& streamOf(twbLateJoin& context, const vyrPacket& packet) {
   return known != nullptr && known->hasSpoken() ? *known : createStreamInfo(context, *packet.stream_info);
 }
 
-// A stream that is first heard after the retrieval has no past to wait for, unless the retrieval gave it up.
+// A stream that is first heard after the retrieval has no past to wait for, unless the retrieval gave it up
+// or the store had closed it.
 void beginLive(twbLateJoin& context, twbMsljStream& stream, const vyrPacket& first) {
   announce_stream(context, stream, firstMessageOf(first));
   if (!context.failover) raiseLiveEvent(context, stream, &first);
@@ -37,20 +38,12 @@ void noteSignOfLife(twbLateJoin& context, std::uint64_t id) {
   if (twbMsljStream* stream = mslj_find_stream(context, id)) stream->hasGivenSign = true;
 }
 
-// After these the held packets may lack something, or be the last that come.
-bool breaksTheRun(int type) {
-  return type == VYR_PACKET_LOSS || type == VYR_HEARTBEAT_TIMEOUT || type == VYR_CLOSED_TRANS ||
-         type == VYR_PACKET_LOSS_NACK_EXPIRE || type == VYR_MESSAGE_LOSS || type == VYR_RELIABILITY_CHANGED;
-}
-
 void takeEventWhileRetrieving(twbLateJoin& context, const vyrEvent& event, const char* description) {
   twbMsljStream* stream = mslj_find_stream(context, event.stream_id);
   if (stream == nullptr || !stream->hasSpoken())
     return vyr_log(context.logger, eventOfUnknownStream, Hex(event.stream_id), context.topicName, description,
                    event.type, context.retrievalDone);
   if (stream->state == StreamState::live) return deliverEvent(context, event);
-  // The store has it all, so the stream goes on retrieving.
-  if (breaksTheRun(event.type)) return releaseAll(context, context.queueOf(*stream));
   if (event.type != VYR_NEW_SOURCE && event.type != VYR_FIRST_MESSAGE) holdEvent(context, *stream, event);
 }
 

@@ -90,9 +90,8 @@ void beginAssembly(twbLateJoin& context, const twbStoredMessage& message) {
   beginCopy(assembly.copy, context.topic, stream.info, {message.packet_sqn});
   append_stored_message(assembly, message);
   if (!keepWhatIsNew(context, stream, assembly.copy.packet)) return;
-  if (stream.state == StreamState::fresh) announce_stream(context, stream, message.msg_sqn);
+  announce_stream(context, stream, message.msg_sqn);
   reopenAfterFailover(context, stream);
-  if (stream.state != StreamState::retrieving) return;
   assembly.stream = &stream;
   assembly.storeTime = message.store_time;
 }
@@ -125,7 +124,7 @@ void takeKeepAlive(twbLateJoin& context) {
   context.liveAllowed = true;
   if (!context.endOfPatience) context.endOfPatience = deadlineIn(patienceMilli);
   complete_stored_packet(context);
-  goLiveWhereNothingIsMissing(context);
+  goLiveWithoutWaiting(context);
   if (!context.retrievalDone && !awaitsStreams(context)) finishRetrieval(context);
   vyr_log(context.logger, keepAlive, context.topicName, context.streams.size(),
           countStreams(context, StreamState::live), countStreams(context, StreamState::closed),
@@ -168,10 +167,10 @@ void takeStoreEvent(twbLateJoin& context, const twbStoreEvent& stored) {
     return;
   }
   if (type == VYR_NEW_SOURCE || type == VYR_FIRST_MESSAGE) return;  // the late join raises its own
-  raiseStoreEvent(context, stored, type);
-  if (!endsStream(stored, type)) return;
-  releaseAll(context, stream->held);
+  if (!endsStream(stored, type)) return raiseStoreEvent(context, stored, type);
   stream->state = StreamState::closed;
+  if (holdsPacketsOf(context, *stream)) return;  // the live event follows them
+  raiseStoreEvent(context, stored, type);
 }
 
 int mslj_on_store_event(twbConnection*, const twbStoreEvent* event, void* user) {
