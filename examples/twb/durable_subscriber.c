@@ -61,6 +61,8 @@ static void onEvent(const vyrEvent* event, void* user) {
     }
   } else if (event->type == VYR_PACKET_LOSS || event->type == VYR_PACKET_LOSS_NACK_EXPIRE) {
     printf("%d packets were lost\n", *(const int32_t*)event->event_params[1]);
+  } else if (event->type == VYR_MESSAGE_LOSS) {
+    printf("%d messages were lost\n", *(const int32_t*)event->event_params[1]);
   }
   fflush(stdout);
 }

@@ -166,6 +166,27 @@ TEST_F(Durable, AStreamThatHasDeliveredNothingKeepsItsPosition) {
   EXPECT_EQ(position(), 5u);
 }
 
+// The store and the subscriber were both down for 6 to 15.
+TEST_F(Durable, WhatNobodyHasIsToldAndTheTopicGoesOn) {
+  ManagedReceiver receiver(&world.receivingHost(), world.manager.endpoint());
+  ScriptedStream stream(world, 7001), ended(world, 7002);
+  {
+    Joiner joiner(receiver, durable);
+    for (ScriptedStream* one : {&stream, &ended}) one->liveRun(1, 5);
+    for (const int port : {7001, 7002}) ASSERT_TRUE(joiner.waitForNumber(5, port));
+  }
+  world.commandStore(world.held());
+  Joiner joiner(receiver, durable);
+  stream.liveRun(21, 25);
+  joiner.awaitLive(5);
+  stream.storeRun(16, 21);
+  ended.storeRun(16, 17);
+  ended.storeEnd();
+  world.release();
+  EXPECT_TRUE(joiner.tells("new first:16 s16-20 missing:10 live:21 21-25", 7001));
+  EXPECT_TRUE(joiner.tells("new first:16 s16-17 missing:10 closed", 7002));
+}
+
 TEST_F(Durable, WhatTheTransmitterRepeatsFromBeforeThePositionDoesNotComeAgain) {
   ManagedReceiver receiver(&world.receivingHost(), world.manager.endpoint());
   ScriptedStream stream(world);
@@ -193,19 +214,36 @@ TEST_F(Durable, ASilentManagerFailsTheCreationAndThePositionStands) {
   EXPECT_EQ(world.manager.positions(ObjectName), std::vector{stored});
 }
 
-// With examples/twb/durable_subscriber.c.
+// ---- examples/twb/durable_subscriber.c ----
+
+Arguments exampleFor(const World& world) {
+  return {"env",
+          "LD_LIBRARY_PATH=" KX_BUILD_DIRECTORY,
+          KX_BUILD_DIRECTORY "/durable_subscriber",
+          world.manager.endpoint().address,
+          std::to_string(world.manager.endpoint().port),
+          TopicName};
+}
+
+TEST_F(Durable, TheExampleTellsWhatNobodyHasAndGoesOn) {
+  ScriptedStream stream(world);
+  stream.storeRun(1, 2);
+  stream.storeRun(12, 13);
+  Process subscriber(world.receivingHost(), exampleFor(world));
+  // The text of these messages begins with a zero.
+  for (const char* line : {"1: ", "2: ", "12: ", "13: "}) ASSERT_EQ(subscriber.readLine(), line);
+  stream.liveRun(14, 15);
+  for (const char* line : {"9 messages were lost", "live from message 14", "14: ", "15: "})
+    ASSERT_EQ(subscriber.readLine(), line);
+}
+
 class DurableExample : public Durable {
  protected:
   Store store{world};
   Transmitter transmitter{&world.sendingHost(), Multicast};
   Outlet outlet{transmitter,
                 [](vyrTxTopicParameters& topic) { topic.is_late_join = 0, topic.tx_message_number = 1; }};
-  const Arguments command{"env",
-                          "LD_LIBRARY_PATH=" KX_BUILD_DIRECTORY,
-                          KX_BUILD_DIRECTORY "/durable_subscriber",
-                          world.manager.endpoint().address,
-                          std::to_string(world.manager.endpoint().port),
-                          TopicName};
+  const Arguments command = exampleFor(world);
 };
 
 TEST_F(DurableExample, SubscribesAnewWhenTheStoreFailsAndMissesNothing) {

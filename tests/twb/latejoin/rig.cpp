@@ -23,6 +23,7 @@ std::string wordFor(const vyrEvent& event) {
     case VYR_FIRST_MESSAGE: return "first:" + to_string(parameterOf<std::uint64_t>(event, 1));
     case VYR_CLOSED_TRANS: return "closed";
     case VYR_PACKET_LOSS: return "loss";
+    case VYR_MESSAGE_LOSS: return "missing:" + to_string(parameterOf<std::int32_t>(event, 1));
     case VYR_ACK_RETRIES_EXCEEDED: return "retries:" + to_string(parameterOf<std::int32_t>(event, 1));
     case VYR_MSLJ_GOING_LIVE: {
       const std::int32_t result = parameterOf<std::int32_t>(event, 3);

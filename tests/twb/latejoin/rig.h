@@ -82,7 +82,7 @@ class Joiner {
 
   // What has come, a word each: "1-9" for a run of messages, with an "s" in front for those of
   // ScriptedStream::store; "new", "first:1", "live:10" or with a result "live:10!230", "closed", "loss",
-  // "event14". With a port, only of that stream.
+  // "missing:3", "event14". With a port, only of that stream.
   std::string story(int port = 0) const;
   // Waits until the story is as long as this one, or has left its track.
   testing::AssertionResult tells(const std::string& expected, int port = 0) const;

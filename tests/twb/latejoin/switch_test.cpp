@@ -78,7 +78,7 @@ TEST_P(SwitchBy, TheOldestHeldPacketsGiveWayToASlowStore) {
 }
 
 TEST_P(SwitchBy, StoredMessagesPassTheSelectorToo) {
-  auto selector = selectorOf("n <> 3 AND n <> 5 AND (n < 10 OR n > 12)");
+  auto selector = selectorOf("n <> 3 AND n <> 5 AND (n < 10 OR n > 13)");
   Joiner& topic = join(
       "", [&](vyrRxTopicParameters& t) { t.enable_msg_properties = 1, t.msg_selector = &selector; },
       GetParam());
@@ -88,12 +88,12 @@ TEST_P(SwitchBy, StoredMessagesPassTheSelectorToo) {
     return propertyBlock({{Property::Kind::int32, "n", u32(number)}});
   };
   stream.live(3, 13, 2);
-  topic.awaitLive(2);
+  topic.awaitLive(1);
   stream.store(1, 1, 10);
   stream.store(2, 11, 2);
   stream.store(3, 13, 2);
   world.release();
-  EXPECT_TRUE(topic.tells("new first:1 s1-2 s4 s6-9 live:13 13-14"));
+  EXPECT_TRUE(topic.tells("new first:1 s1-2 s4 s6-9 live:14 14"));
 }
 
 TEST_P(SwitchBy, AStoreThatWasAheadAndFailsDoublesNothing) {
@@ -278,7 +278,7 @@ INSTANTIATE_TEST_SUITE_P(
         EndCase{.name = "Silent", .story = "new first:1 s1-3 live:4 4-8 event2", .isSilence = true},
         EndCase{.name = "Stored", .story = "new first:1 s1-3 live:4 4-8 closed", .isStored = true},
         EndCase{.name = "StoredBehindAHole",
-                .story = "new first:1 s1-2 live:4 4-8 closed",
+                .story = "new first:1 s1-2 missing:1 live:4 4-8 closed",
                 .lastStored = 2,
                 .isStored = true}),
     [](const auto& one) { return one.param.name; });
@@ -387,7 +387,8 @@ TEST_F(Switch, TheSameHoldsForTheMessagesOfAFailoverTopic) {
     topic.awaitLive(9 - firstLive);
     if (firstLive == 5) primary.store(3, 7, 2);
     const std::string first = std::to_string(firstLive);
-    EXPECT_TRUE(topic.tells("new first:1 s1-3 live:" + first + " " + first + "-8"));
+    const std::string missing = firstLive == 5 ? "missing:1 " : "";
+    EXPECT_TRUE(topic.tells("new first:1 s1-3 " + missing + "live:" + first + " " + first + "-8"));
     joiner.reset();
     world.directory.write("messages", "");
   }

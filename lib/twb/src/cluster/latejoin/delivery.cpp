@@ -38,6 +38,23 @@ std::int32_t resultFor(const twbLateJoin& context, const Progress& progress, con
   return wasGivenUp && context.result == 0 ? VYR_ERR_MESSAGE_STORE : context.result;
 }
 
+// An unordered topic holds packets in any order.
+std::uint64_t lowestMessage(const vyrPacket& firstLive, const HeldQueue& held) {
+  std::uint64_t lowest = firstMessageOf(firstLive);
+  for (const twbMsljEntry& entry : held)
+    if (!entry.event) lowest = std::min(lowest, firstMessageOf(*entry.packet()));
+  return lowest;
+}
+
+// What neither the store nor live reception has. A store that has failed may still have what is missing
+// before the first live message: then the result tells.
+void tellWhatIsMissing(twbLateJoin& context, const vyrEvent& about, Progress& progress,
+                       std::uint64_t firstLive, std::int32_t result) {
+  const std::uint64_t beforeLive = result == VYR_SUCCESS ? progress.missingBefore(firstLive) : 0;
+  if (const std::uint64_t messages = std::exchange(progress.missing, 0) + beforeLive; messages > 0)
+    raiseEvent(context, about, VYR_MESSAGE_LOSS, {"Unrecoverable message loss.", eventCount(messages)});
+}
+
 void logEvent(const twbLateJoin& context, const vyrEvent& event, const void* description) {
   vyr_log(context.logger, eventDelivered, event.topic_name, Hex(event.stream_id), event.type,
           static_cast<const char*>(description));
@@ -107,22 +124,34 @@ void announce_stream(twbLateJoin& context, twbMsljStream& stream, std::uint64_t 
   if (stream.state == StreamState::fresh) stream.state = StreamState::retrieving;
 }
 
-void raiseLiveEvent(twbLateJoin& context, const twbMsljStream& stream, const vyrPacket* firstLive) {
+// The store does not say who has numbered the messages, but a durable subscription needs the transmitter's
+// own numbers.
+void raiseLossBeforeEnd(twbLateJoin& context, twbMsljStream& stream) {
+  if (context.durable != nullptr && context.topic.numbersByStream())
+    tellWhatIsMissing(context, eventOf(stream), stream.progress, 0, VYR_SUCCESS);
+}
+
+void raiseLiveEvent(twbLateJoin& context, twbMsljStream& stream, const vyrPacket* firstLive) {
   vyr_log(context.logger, raisingForStream, stream.idText, context.topicName, context.retrievalDone);
+  const std::int32_t result = resultFor(context, stream.progress, firstLive);
+  if (firstLive != nullptr && hasTransmittersNumbers(context, *firstLive))
+    tellWhatIsMissing(context, eventOf(stream), stream.progress, lowestMessage(*firstLive, stream.held),
+                      result);
   const std::uint64_t message = firstLive != nullptr ? firstMessageOf(*firstLive) : 0;
   const std::uint32_t packet = firstLive != nullptr ? firstLive->first_sqn : 0;
-  raiseEvent(
-      context, eventOf(stream), VYR_MSLJ_GOING_LIVE,
-      {"MSLJ stream is going to live.", message, packet, resultFor(context, stream.progress, firstLive)});
+  raiseEvent(context, eventOf(stream), VYR_MSLJ_GOING_LIVE,
+             {"MSLJ stream is going to live.", message, packet, result});
 }
 
 void raiseLiveEventHA(twbLateJoin& context, const vyrPacket* firstLive) {
-  const Progress& progress = context.failoverQueue.progress;
+  Progress& progress = context.failoverQueue.progress;
   const std::uint64_t message = firstLive != nullptr ? firstMessageOf(*firstLive) : progress.lastMessage + 1;
   vyr_log(context.logger, raisingForTopic, message, context.retrievalDone);
-  raiseEvent(
-      context, eventAbout(0, 0, "", context.topicName), VYR_MSLJ_GOING_LIVE,
-      {"MSLJ HA topic is going live.", message, std::uint32_t{0}, resultFor(context, progress, firstLive)});
+  const std::int32_t result = resultFor(context, progress, firstLive);
+  const vyrEvent event = eventAbout(0, 0, "", context.topicName);
+  tellWhatIsMissing(context, event, progress, message, result);
+  raiseEvent(context, event, VYR_MSLJ_GOING_LIVE,
+             {"MSLJ HA topic is going live.", message, std::uint32_t{0}, result});
 }
 
 }  // namespace kx::twb::rx

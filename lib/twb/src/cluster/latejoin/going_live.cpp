@@ -34,6 +34,16 @@ void deliverHeld(twbLateJoin& context, HeldQueue& queue) {
   }
 }
 
+// Where both have a message, the live one is delivered.
+void deliverStoredUpTo(twbLateJoin& context, vyrPacket& live) {
+  vyrPacket& stored = context.assembly.copy.packet;
+  const std::uint64_t firstStored = firstMessageOf(stored);
+  removeMessages(live, [firstStored](const vyrMessage& message) { return message.msg_sqn < firstStored; });
+  const std::uint64_t firstLive = firstMessageOf(live);
+  removeMessages(stored, [firstLive](const vyrMessage& message) { return message.msg_sqn >= firstLive; });
+  deliver_stored_packet(context);
+}
+
 // ---- An ordinary topic: each stream by its packet numbers ----
 
 void goLive(twbLateJoin& context, twbMsljStream& stream) {
@@ -54,7 +64,7 @@ StreamState checkStreamState(twbLateJoin& context) {
   vyr_log(context.logger, checkingStream, stream.idText, context.topicName, context.retrievalDone,
           stream.state);
 
-  const vyrPacket* live = nullptr;
+  vyrPacket* live = nullptr;
   while ((live = firstHeld(context, stream.held)) != nullptr && !stream.progress.hasBeginning() &&
          SequenceNumber{live->first_sqn}.before({stored.first_sqn}))
     releaseFirstPacket(context, stream.held);
@@ -66,6 +76,9 @@ StreamState checkStreamState(twbLateJoin& context) {
   vyr_log(context.logger, streamMeetsLive, stream.idText, stream.sourceAddress, stream.info.port,
           context.topicName, live->first_sqn, firstMessageOf(*live), last.packet, last.message,
           stored.first_sqn, firstMessageOf(stored));
+  // The stored one says where the packet begins: the live one lacks what the filters have dropped.
+  if (hasTransmittersNumbers(context, *live) && firstMessageOf(stored) < firstMessageOf(*live))
+    deliverStoredUpTo(context, *live);
   goLive(context, stream);
   return StreamState::live;
 }
@@ -76,16 +89,6 @@ void markTopicLive(twbLateJoin& context) {
   for (twbMsljStream& stream : context.streams)
     if (stream.isHolding()) stream.state = StreamState::live;
   context.retrievalDone = true;
-}
-
-// Where both have a message, the live one is delivered.
-void deliverStoredUpTo(twbLateJoin& context, vyrPacket& live) {
-  vyrPacket& stored = context.assembly.copy.packet;
-  const std::uint64_t firstStored = firstMessageOf(stored);
-  removeMessages(live, [firstStored](const vyrMessage& message) { return message.msg_sqn < firstStored; });
-  const std::uint64_t firstLive = firstMessageOf(live);
-  removeMessages(stored, [firstLive](const vyrMessage& message) { return message.msg_sqn >= firstLive; });
-  deliver_stored_packet(context);
 }
 
 // `live` heads the failover queue.

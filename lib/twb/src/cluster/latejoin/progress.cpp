@@ -8,17 +8,16 @@ namespace {
 // No packet comes that late, and packet numbers wrap.
 constexpr std::int32_t packetsUntilStoreIsForgotten = 1000000;
 
-// Else the receiver has counted the messages itself, from wherever it began.
-bool hasTransmittersNumbers(const twbLateJoin& context, const vyrPacket& live) {
-  return context.failover || (context.topic.numbersByStream() && live.stream_info->has_msg_numbers != 0);
-}
-
 void removeUpTo(vyrPacket& packet, std::uint64_t last) {
   if (firstMessageOf(packet) <= last)
     removeMessages(packet, [last](const vyrMessage& message) { return message.msg_sqn <= last; });
 }
 
 }  // namespace
+
+bool hasTransmittersNumbers(const twbLateJoin& context, const vyrPacket& live) {
+  return context.failover || (context.topic.numbersByStream() && live.stream_info->has_msg_numbers != 0);
+}
 
 // New is what lies behind
 // - on an ordinary topic: the last stored packet, or in that packet the last stored message;
@@ -47,6 +46,7 @@ bool isNext(const twbLateJoin& context, const Progress& progress, const vyrPacke
 
 void noteStored(twbLateJoin& context, twbMsljStream& stream, const vyrPacket& stored) {
   Progress& progress = context.progressOf(stream);
+  progress.missing += progress.missingBefore(firstMessageOf(stored));
   progress.lastMessage = lastMessageOf(stored);
   progress.stored = {{stored.first_sqn}, progress.lastMessage};
 }

@@ -23,12 +23,20 @@ struct Progress {
   std::optional<std::uint64_t> start;  // the message that a start position names
   std::optional<Mark> stored;          // the last that the store has delivered
   std::uint64_t lastMessage = 0;       // that was delivered, or else the start
+  std::uint64_t missing = 0;           // messages that the store has passed over, until that is told
   bool hasDelivered = false;           // to the application; only then is there a position to record
 
   void beginBehind(std::uint64_t message) { start = lastMessage = message; }
   // What comes live behind it is owed, also when the store lacks it.
   bool hasBeginning() const { return start || stored; }
+  // How many messages are missing before this one.
+  std::uint64_t missingBefore(std::uint64_t message) const {
+    return hasBeginning() && message > lastMessage + 1 ? message - lastMessage - 1 : 0;
+  }
 };
+
+// False when the receiver has counted the messages itself, from wherever it began.
+bool hasTransmittersNumbers(const twbLateJoin& context, const vyrPacket& live);
 
 // Live, held and stored packets ask the same two questions.
 
