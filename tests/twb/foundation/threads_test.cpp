@@ -210,6 +210,15 @@ TEST(Clocks, TheWallClockIsTheSystemsAndRandomNumbersSpread) {
   for (const int drawn : quarters) EXPECT_NEAR(drawn, 1000, 250);
 }
 
+TEST(Clocks, TwoRandomStatesThatAreSeededTogetherHaveNothingInCommon) {
+  int closePairs = 0;
+  for (int pair = 0; pair < 1000; ++pair) {
+    double one = 0, other = 0;
+    closePairs += std::abs(vyr_random(one) - vyr_random(other)) < 0.01;
+  }
+  EXPECT_LT(closePairs, 100);  // of which 20 are to be expected
+}
+
 TEST(Pacer, NeverRunsAheadAndMakesUpForTenMillisecondsAtMost) {
   VyrPacer pacer;
   const auto secondsFor = [&](int operations, double start) {

@@ -40,6 +40,15 @@ double secondsSinceCalibration() {
   return vyr_time_now() - offset;
 }
 
+constexpr std::uint32_t randomModulus = 2147483647;
+
+// By the clock, states that are seeded one after the other would go nearly the same way.
+double randomSeed() {
+  std::uint32_t seed = 0;
+  if (getentropy(&seed, sizeof seed) != 0) return gettid() + vyr_wallclock();
+  return 1 + seed % (randomModulus - 1);
+}
+
 }  // namespace
 
 double vyr_time_now() noexcept {
@@ -97,10 +106,9 @@ void vyr_sleep_micro(std::int64_t microseconds) noexcept {
 
 double vyr_random(double& state) noexcept {
   constexpr double multiplier = 742938285;
-  constexpr double modulus = 2147483647;
-  if (state <= 0) state = gettid() + vyr_wallclock();
-  state = std::fmod(multiplier * state, modulus);
-  return state / modulus;
+  if (state <= 0) state = randomSeed();
+  state = std::fmod(multiplier * state, randomModulus);
+  return state / randomModulus;
 }
 
 double defaultGetTime(void*) noexcept {
