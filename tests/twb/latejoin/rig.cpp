@@ -250,7 +250,7 @@ void ScriptedStream::live(std::uint32_t packet, std::uint64_t first, int count) 
 }
 
 void ScriptedStream::store(std::uint32_t packet, std::uint64_t first, int count) {
-  store::Record record{stored, store::nanosecondsSince1970(), packet};
+  store::Record record{stored, store::nanosecondsSince1970() - storedAgo.count(), packet};
   for (std::uint64_t number = first; number < first + count; ++number) {
     const Bytes head = headOf(number);
     record.messages.push_back(
@@ -260,7 +260,7 @@ void ScriptedStream::store(std::uint32_t packet, std::uint64_t first, int count)
 }
 
 void ScriptedStream::storeEnd() {
-  append({stored, store::nanosecondsSince1970()});
+  append({stored, store::nanosecondsSince1970() - storedAgo.count()});
 }
 
 void ScriptedStream::liveRun(std::uint32_t first, std::uint32_t last) {

@@ -135,6 +135,7 @@ class ScriptedStream {
 
   ScriptedSender sender;
   store::Stream stored;
+  std::chrono::nanoseconds storedAgo{};  // since the store has what it is given
   std::function<Bytes(std::uint64_t number)> headOf = [](std::uint64_t) { return Bytes(); };
 
  private:

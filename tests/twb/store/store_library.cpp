@@ -44,6 +44,8 @@ constexpr Error NoTime{4002, "TWB_NO_TIME", "The store does not tell its time"};
 constexpr Error Broken{4003, "TWB_BROKEN", "The retrieval broke off"};
 constexpr Error BadCall{4004, "TWB_BAD_CALL", "The arguments are not those of a retrieval"};
 
+std::string leapFile;  // of the last connection
+
 thread_local Error lastError{0, "TWB_OK", "No error"};
 std::atomic<twbLogHandler> logHandler = nullptr;
 
@@ -201,6 +203,7 @@ twbConnection* twb_defineConnection(const char* location, const char* options) {
   if (!std::string_view(options).starts_with(instanceOption)) return fail(BadCall), nullptr;
   connection.instance = options + instanceOption.size();
   if (connection.has("refuse")) return fail(Refused), nullptr;
+  leapFile = connection.has("leap") ? connection.commands.at("leap") : "";
   logIfAsked(connection, "The store has a connection.");
   return new twbConnection(std::move(connection));
 }
@@ -256,5 +259,6 @@ int64_t twb_convertJTimeToTime(int64_t jtime) {
 }
 
 int64_t twb_getCurrentTime(void) {
-  return store::nanosecondsSince1970();
+  const bool hasLeapt = !leapFile.empty() && access(leapFile.c_str(), F_OK) == 0;
+  return store::nanosecondsSince1970() + std::chrono::nanoseconds(hasLeapt ? 2min : 0min).count();
 }

@@ -91,6 +91,7 @@ void handOver(VyrRxInstance& instance, vyrRxStream& stream, BufferHold buffer, S
   vyrPacket& packet = topic.lent;
   if (!topic.isQueued()) sampleProcessing(instance, topic, buffer->receiveTime, buffer->processingTime);
   if (packet.msg_count == 0) {
+    noteUnwantedPacket(stream);
     if (mayAcknowledgeUnseen(stream, first)) acknowledgeThrough(instance, stream, last);
     return;
   }

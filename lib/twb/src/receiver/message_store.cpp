@@ -176,6 +176,16 @@ void noteStreamWithData(vyrRxStream& stream) {
   if (topic.durable) twb_ds_note_stream(*topic.durable, stream.id);
 }
 
+// One that has delivered something has its position, or gets it when the application returns the packet.
+void noteUnwantedPacket(vyrRxStream& stream) {
+  vyrRxTopic& topic = *stream.topic;
+  if (topic.parameters.durable == 0 || topic.parameters.reliability_level != VYR_RELIABLE_ORDERED ||
+      stream.counters.messagesDelivered.total() > 0)
+    return;
+  const std::lock_guard hold(topic.storeLock);
+  if (topic.durable) twb_ds_note_unwanted(*topic.durable, stream.id, stream.nextMessage - 1);
+}
+
 // Not under the API mutex: a close holds that while it waits for the callback that returns the packet.
 void updateDurablePosition(vyrRxTopic& topic, const vyrPacket& packet) {
   if (packet.msg_count == 0) return;

@@ -24,6 +24,8 @@ void freeRetrieval(vyrRxTopic& topic);
 
 // A stream has sent its first data packet. With the stream lock.
 void noteStreamWithData(vyrRxStream& stream);
+// The filters have dropped a whole packet of the stream, up to its next message.
+void noteUnwantedPacket(vyrRxStream& stream);
 
 // The application has returned a packet of a durable topic.
 void updateDurablePosition(vyrRxTopic& topic, const vyrPacket& packet);

@@ -141,8 +141,6 @@ struct twbLateJoin {
 
   std::atomic<bool> mayProceed{false};
   std::atomic<bool> stopped{false};
-  // The store's time up to which the replay has come; the greatest once nothing is left of it.
-  std::atomic<std::int64_t> replayedUpTo{std::numeric_limits<std::int64_t>::min()};
   VyrThread thread;  // belongs to the API mutex
 
   // The retrieve thread's own.

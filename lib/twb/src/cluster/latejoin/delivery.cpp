@@ -92,11 +92,12 @@ void deliver_stored_packet(twbLateJoin& context) {
   }
   if (progress.hasDelivered)
     recordPosition(context, stream.id, progress.lastMessage, context.assembly.storeTime);
+  else if (context.durable != nullptr)  // nothing of the stream waits in a queue
+    dsCallback(*context.durable, stream.id, progress.lastMessage, context.assembly.storeTime);
 }
 
-// With on_data it is the return of a packet that moves the position.
 void recordPosition(twbLateJoin& context, std::uint64_t stream, std::uint64_t message, std::int64_t time) {
-  if (context.durable != nullptr && !context.queued) dsCallback(*context.durable, stream, message, time);
+  if (context.durable != nullptr) dsDelivered(*context.durable, stream, message, time);
 }
 
 // ---- Events ----

@@ -11,17 +11,6 @@
 
 namespace kx::twb::rx {
 
-constexpr std::int64_t endOfTime = std::numeric_limits<std::int64_t>::max();
-
-// Streams that have sent data and have no position yet, with the store's time at their first data.
-struct StreamsWithoutPosition {
-  std::mutex lock;  // guards the next two
-  std::unordered_map<std::uint64_t, std::int64_t> since;
-  std::int64_t oldestUnnoted = endOfTime;  // for want of memory
-
-  std::atomic<std::int64_t> oldest{endOfTime};  // of all of them; changed under the lock
-};
-
 struct twbDurableSubscription {
   ~twbDurableSubscription() {
     lateJoin.reset();
@@ -33,7 +22,6 @@ struct twbDurableSubscription {
   std::shared_ptr<twbCMDSHandle> registration;
   std::shared_ptr<StoreAccess> store;
   std::int64_t clockOffset = 0;  // the store's time less ours
-  std::int64_t beginning = 0;    // of this run, by the store's clock: what is older is not owed
   bool queued = false;
   bool failover = false;
 
@@ -41,7 +29,7 @@ struct twbDurableSubscription {
   std::shared_ptr<twbLateJoin> lateJoin;
   MessageCallbacks application;
 
-  StreamsWithoutPosition streams;
+  PositionTime positionTime;
 };
 
 namespace {
@@ -51,45 +39,22 @@ using Positions = std::vector<vyrStorePosition>;
 
 constexpr std::int32_t allQualifiers = 7;
 constexpr int precisionOfFraction = 7;
-constexpr std::int64_t longestOnItsWay = 60'000'000'000;  // from a transmitter to our notice of it
 
 // Times come from outside, and may be anything.
 std::int64_t wrappingSum(std::int64_t a, std::int64_t b) {
   return static_cast<std::int64_t>(static_cast<std::uint64_t>(a) + static_cast<std::uint64_t>(b));
 }
 
-// ---- The time of a position ----
-
 std::int64_t timeOfStore(const twbDurableSubscription& subscription) {
   return wrappingSum(subscription.store->calls->getCurrentTime(), subscription.clockOffset);
 }
-
-// Streams without a position are replayed from the smallest time of all positions. So no message of such a
-// stream that is still to be delivered may be older. Too early a time does no harm.
-std::int64_t timeOfPosition(twbDurableSubscription& subscription) {
-  std::int64_t time = std::min(timeOfStore(subscription), subscription.streams.oldest.load());
-  time = wrappingSum(time, -longestOnItsWay);
-  if (subscription.lateJoin) time = std::min(time, subscription.lateJoin->replayedUpTo.load());
-  return std::max(time, subscription.beginning);
-}
-
-void noteFirstPosition(StreamsWithoutPosition& streams, std::uint64_t stream) {
-  if (streams.oldest == endOfTime) return;
-  const std::lock_guard hold(streams.lock);
-  if (streams.since.erase(stream) == 0) return;
-  std::int64_t oldest = streams.oldestUnnoted;
-  for (const auto& [other, time] : streams.since) oldest = std::min(oldest, time);
-  streams.oldest = oldest;
-}
-
-// ---- Recording ----
 
 void ds_on_packet(vyrPacket* packet, void* user) {
   auto& subscription = *static_cast<twbDurableSubscription*>(user);
   if (packet->msg_count == 0) return;
   const std::uint64_t stream = streamIdOf(packet->stream_info->stream_id), last = lastMessageOf(*packet);
   subscription.application.handOver(*packet);
-  if (!subscription.queued) dsCallback(subscription, stream, last);
+  dsDelivered(subscription, stream, last);
 }
 
 // ---- The steps of creation. Each gives 0 or a VYR_ERR_ code ----
@@ -100,6 +65,7 @@ struct Creation {
   twbDurableSubscription& subscription;
   std::string_view topicName;
   Positions positions{};
+  bool positionsAreOwn = false;  // the application's
 };
 
 int check_ds_parameters(Creation& creation) {
@@ -138,6 +104,7 @@ int fallBackOnOwnPositions(Creation& creation) {
     vyr_log(creation.instance.logger, positionsAreNull, creation.topicName);
     return VYR_ERR_BAD_PARAMETER;
   }
+  creation.positionsAreOwn = true;
   creation.positions.assign(parameters.ms_latejoin_position,
                             parameters.ms_latejoin_position + parameters.mslj_pos_size);
   return VYR_SUCCESS;
@@ -168,6 +135,13 @@ void logStoreTime(Logger logger, std::int64_t time) {
   vyr_log(logger, storeTime, datetime_format(local, precisionOfFraction, ZoneStyle::none, false), time);
 }
 
+void beginPositionTime(Creation& creation, std::int64_t now) {
+  PositionTime& time = creation.subscription.positionTime;
+  if (!creation.positionsAreOwn) return time.beginBehind(creation.positions, now);
+  if (creation.positions.empty()) return time.beginAt(now);
+  time.beginAt(std::ranges::min(creation.positions, {}, &vyrStorePosition::starttime).starttime);
+}
+
 // The store is taken to have read its clock halfway through the call.
 int estimateClockOffset(Creation& creation) {
   const StoreAccess& store = *creation.subscription.store;
@@ -180,10 +154,7 @@ int estimateClockOffset(Creation& creation) {
     return VYR_ERR_MESSAGE_STORE;
   }
   creation.subscription.clockOffset = wrappingSum(ofStore, -before - (after - before) / 2);
-  creation.subscription.beginning =
-      creation.positions.empty()
-          ? ofStore
-          : std::ranges::min(creation.positions, {}, &vyrStorePosition::starttime).starttime;
+  beginPositionTime(creation, ofStore);
   logStoreTime(store.logger, ofStore);
   return VYR_SUCCESS;
 }
@@ -195,11 +166,22 @@ void dsCallback(twbDurableSubscription& subscription, std::uint64_t stream, std:
   vyrStorePosition position{};
   position.start_position = subscription.failover ? VYR_STORE_POSITION_TOPIC : VYR_STORE_POSITION_STREAM;
   if (!subscription.failover) std::memcpy(position.stream_id, &stream, sizeof position.stream_id);
-  position.starttime = storeTime != 0 ? storeTime : timeOfPosition(subscription);
+  position.starttime = storeTime != 0 ? subscription.positionTime.ofStoredMessage(storeTime)
+                                      : subscription.positionTime.ofLiveMessage(timeOfStore(subscription));
   position.sequence = static_cast<std::int64_t>(message);
   vyr_log(subscription.logger, positionRecorded, Hex(stream), message, position.starttime);
   twb_cm_ds_store_position(*subscription.registration, position);
-  noteFirstPosition(subscription.streams, stream);  // only now: until then it counts for the others
+  subscription.positionTime.notePosition(stream);
+}
+
+void dsDelivered(twbDurableSubscription& subscription, std::uint64_t stream, std::uint64_t message,
+                 std::int64_t storeTime) {
+  if (subscription.queued) return subscription.positionTime.noteQueued(stream);
+  dsCallback(subscription, stream, message, storeTime);
+}
+
+PositionTime& positionTimeOf(twbDurableSubscription& subscription) {
+  return subscription.positionTime;
 }
 
 std::shared_ptr<twbDurableSubscription> twb_ds_create(VyrRxInstance& instance, vyrRxTopic& topic,
@@ -222,6 +204,7 @@ std::shared_ptr<twbDurableSubscription> twb_ds_create(VyrRxInstance& instance, v
   if (creation.positions.empty()) {
     subscription->application = MessageCallbacks::takeOver(parameters, ds_on_packet, subscription.get());
     freeStoreConnection(*subscription->store);
+    subscription->positionTime.noteEndOfReplay();
     return subscription;
   }
   subscription->lateJoin =
@@ -247,14 +230,12 @@ void twb_ds_update_position(twbDurableSubscription& subscription, std::uint64_t 
   dsCallback(subscription, stream, message);
 }
 
-void twb_ds_note_stream(twbDurableSubscription& subscription, std::uint64_t stream, std::int64_t time) {
-  if (time == 0) time = timeOfStore(subscription);
-  StreamsWithoutPosition& streams = subscription.streams;
-  const std::lock_guard hold(streams.lock);
-  streams.oldest = std::min(streams.oldest.load(), time);
-  // A failure must not cost the stream its first packet.
-  if (!runPass("twb_ds_note_stream", [&] { streams.since.try_emplace(stream, time); }))
-    streams.oldestUnnoted = std::min(streams.oldestUnnoted, time);
+void twb_ds_note_stream(twbDurableSubscription& subscription, std::uint64_t stream) {
+  subscription.positionTime.noteHeard(stream, timeOfStore(subscription));
+}
+
+void twb_ds_note_unwanted(twbDurableSubscription& subscription, std::uint64_t stream, std::uint64_t message) {
+  if (subscription.positionTime.mayPassOver(stream)) dsCallback(subscription, stream, message);
 }
 
 }  // namespace kx::twb::rx

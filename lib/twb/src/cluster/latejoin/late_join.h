@@ -34,9 +34,10 @@ std::shared_ptr<twbDurableSubscription> twb_ds_create(VyrRxInstance& instance, v
 bool twb_ds_start(twbDurableSubscription& subscription);
 void twb_ds_proceed(twbDurableSubscription& subscription);
 bool twb_ds_stop(twbDurableSubscription& subscription, std::int32_t timeoutMilli);
-// The stream has sent data, the first of it at that time of the store's clock; 0 is now. Without a position
-// of its own it is replayed by time, so no position may be later until it has one.
-void twb_ds_note_stream(twbDurableSubscription& subscription, std::uint64_t stream, std::int64_t time = 0);
+// The stream has sent its first data.
+void twb_ds_note_stream(twbDurableSubscription& subscription, std::uint64_t stream);
+// The topic's filters have dropped a whole packet of an ordered stream, which ends with this message.
+void twb_ds_note_unwanted(twbDurableSubscription& subscription, std::uint64_t stream, std::uint64_t message);
 // The application has returned the packet that ends with this message.
 void twb_ds_update_position(twbDurableSubscription& subscription, std::uint64_t stream,
                             std::uint64_t message);

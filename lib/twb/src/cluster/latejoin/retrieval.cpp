@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "lib/twb/src/cluster/latejoin/delivery.h"
+#include "lib/twb/src/cluster/latejoin/durable_subscription.h"
 #include "lib/twb/src/cluster/latejoin/going_live.h"
 #include "lib/twb/src/cluster/latejoin/held_entries.h"
 #include "lib/twb/src/cluster/latejoin/known_streams.h"
@@ -44,10 +45,7 @@ twbMsljStream& streamOf(twbLateJoin& context, const twbStoredMessage& message) {
   info.brisk_lane_mode = message.brisk_lane_mode;
   info.msg_properties_enabled = message.msg_properties_enabled;
   twbMsljStream& stream = createStreamInfo(context, info);
-  if (acceptStream(context.topic, info)) {
-    if (context.durable != nullptr) twb_ds_note_stream(*context.durable, stream.id, message.store_time);
-    return stream;
-  }
+  if (acceptStream(context.topic, info)) return stream;
   stream.state = StreamState::rejected;
   vyr_log(context.logger, streamRejected, stream.idText, stream.sourceAddress, info.port, context.topicName);
   return stream;
@@ -92,6 +90,8 @@ void beginAssembly(twbLateJoin& context, const twbStoredMessage& message) {
   if (!keepWhatIsNew(context, stream, assembly.copy.packet)) return;
   announce_stream(context, stream, message.msg_sqn);
   reopenAfterFailover(context, stream);
+  if (context.durable != nullptr && !context.progressOf(stream).stored)
+    positionTimeOf(*context.durable).noteStored(stream.id, message.store_time);
   assembly.stream = &stream;
   assembly.storeTime = message.store_time;
 }
@@ -107,7 +107,7 @@ int on_mslj_message(const twbStoredMessage* message, void* user) {
   }
   vyr_log(context.logger, storedMessage, streamId, context.topicName, message->msg_sqn, context.retrievalDone,
           context.liveAllowed);
-  context.replayedUpTo = message->store_time;
+  if (context.durable != nullptr) positionTimeOf(*context.durable).noteReplay(message->store_time);
   return answerStore(context, "on_mslj_message", [&] {
     if (!isSound(*message))
       context.ownFailure = VYR_ERR_MESSAGE_STORE;
@@ -227,8 +227,8 @@ void retrieveThread(twbLateJoin& context) {
   context.mayProceed.wait(false);
   const int returned = context.isStopped() ? 0 : askStore(context);
   if (!context.retrievalDone && !context.isStopped()) endEarly(context, returned);
-  if (context.retrievalDone && context.result == 0)
-    context.replayedUpTo = std::numeric_limits<std::int64_t>::max();
+  if (context.durable != nullptr && context.retrievalDone && context.result == 0)
+    positionTimeOf(*context.durable).noteEndOfReplay();
   releaseMemory(context);
   freeStoreConnection(*context.store);
   vyr_log(context.logger, threadStopped, context.topicName);
