@@ -75,7 +75,16 @@ twbConnection* twb_defineConnection(const char* location, const char* options);
 int twb_freeConnection(twbConnection* connection, int flags);
 
 /* Calls back on the caller's thread until the retrieval ends or a callback answers TWB_END_RETRIEVAL.
- * `source` may be null, and the options are "keepalive". 0 for success. */
+ * `source` may be null, and the options are "keepalive". 0 for success.
+ *
+ * - A position of kind 1 asks for its stream's messages behind `sequence`, whatever their time, and one of
+ *   kind 4 for the topic's. Of all other streams comes what was stored from the smallest `starttime` on.
+ * - All streams come together, in the order of `store_time`. Stream by stream, a topic that is closed in the
+ *   middle would lose messages.
+ * - The end of a stream comes behind its last message. A receiver of this library may hear VYR_CLOSED_TRANS
+ *   before that, so a store that records with one holds the event back for a moment.
+ * - A keep-alive says that nothing more is stored at present. It comes again and again while that is so, and
+ *   never between the messages of one packet. */
 int twb_getStoredMessagesPos(twbConnection* connection, const char* source, const char* topic_name,
                              const char* options, twbMessageHandler on_message, twbEventHandler on_event,
                              void* user, const vyrStorePosition* positions, int32_t count);
