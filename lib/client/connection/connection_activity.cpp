@@ -28,7 +28,8 @@ Activity visit(Work* work, RSES* session) {
 
 Activity withdraw(RKXC* connection, Activity* activity) {
   const Activity was = std::exchange(*activity, {});
-  if (was.isAtWork() && isReconnecting(*connection) && isAtRest(*connection)) rrcWakeReconnectThread();
+  if (was.isAtWork() && isReconnecting(*connection) && isAtRest(*connection))
+    rrcWakeReconnectThread(connection);
   return was;
 }
 

@@ -65,10 +65,12 @@ std::int64_t millisecondsUntil(std::int64_t time, std::int64_t now) {
 // False when the event handler gives up.
 bool schedule(Work* work, std::int64_t now, RKXC* connection) {
   ReconnectionRecord& record = connection->Reconnection;
-  const ReconnectDelays& delays = rrcInitDelays();
-  const auto [fixed, bound] = delays.Pairs[std::min(record.ReconnectAttempts, delays.LastDelayIndex)];
-  record.NextAttempt =
-      record.LastAttempt + (fixed + (bound != 0 ? now % bound : 0)) * microsecondsPerMillisecond;
+  if (record.NextAttempt == 0) {
+    const ReconnectDelays& delays = rrcInitDelays();
+    const auto [fixed, bound] = delays.Pairs[std::min(record.ReconnectAttempts, delays.LastDelayIndex)];
+    record.NextAttempt =
+        record.LastAttempt + (fixed + (bound != 0 ? now % bound : 0)) * microsecondsPerMillisecond;
+  }
 
   const auto planned = static_cast<std::int32_t>(
       std::clamp<std::int64_t>(millisecondsUntil(record.NextAttempt, now), 0, longestDelay));
@@ -96,7 +98,8 @@ ReconnectDelays rrcParseReconDelay(const char* text) {
 
 NextAttempt rrcNextAttemptTime(Work* work, std::int64_t now, RKXC* connection) {
   const ReconnectionRecord& record = connection->Reconnection;
-  if (record.NextAttempt == 0 && !schedule(work, now, connection)) return {.IsCancelled = true};
+  if ((record.NextAttempt == 0 || record.IsDue) && !schedule(work, now, connection))
+    return {.IsCancelled = true};
 
   const std::int64_t wait = millisecondsUntil(record.NextAttempt, now);
   const std::int64_t left = std::int64_t{work->Configuration.KXReconnectTimeout} * 1000 -

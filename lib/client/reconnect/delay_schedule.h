@@ -32,7 +32,8 @@ struct NextAttempt {
   bool IsCancelled = false;
 };
 
-// The event handler hears of each new delay, and may change it or give up.
+// The event handler hears of each new delay, and again when the connection was due at the last look and has
+// had no turn since. It may change the delay or give up.
 NextAttempt rrcNextAttemptTime(Work* work, std::int64_t now, RKXC* connection);
 
 }  // namespace kx

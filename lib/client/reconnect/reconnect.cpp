@@ -7,7 +7,7 @@
 #include "lib/client/connection/start_mutex.h"
 #include "lib/client/readahead/read_ahead.h"
 #include "lib/client/reconnect/reconnect_attempt.h"
-#include "lib/client/reconnect/reconnect_list.h"
+#include "lib/client/reconnect/reconnect_lanes.h"
 #include "lib/client/reconnect/reconnect_state.h"
 #include "lib/client/records/conversation_block.h"
 #include "lib/client/records/conversation_locks.h"
@@ -72,7 +72,7 @@ bool rrcStartReconnect(Work* work, RKXC* connection, std::uint32_t marks, std::i
     xtr_parms("Session not reconnectable");
     return false;
   }
-  if (enterReconnectList(connection)) {
+  if (enterReconnectLane(connection)) {
     markQueued(connection, marks);
     lock.release();
     rpqWakeReaders(connection);
@@ -102,8 +102,8 @@ void rrcWaitReconnect(Work* work, RKXC* connection, std::int32_t* compCode, std:
 void rrcRemoveConn(Work*, RKXC* connection) {
   SessionLock lock(connection);
   connection->ReconnectStatus &= ~reconnectPossible;
-  if (connection->Reconnection.LetGo == nullptr) return;  // it has never been queued
-  leaveReconnectList(connection);
+  if (connection->Reconnection.Lane == nullptr) return;  // it has never been queued
+  leaveReconnectLane(connection);
   lock.release();
   awaitReconnectThread(connection);
   lock.take();

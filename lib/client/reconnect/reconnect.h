@@ -24,7 +24,7 @@ void rrcWaitReconnect(Work* work, RKXC* connection, std::int32_t* compCode, std:
 // was queued is broken.
 void rrcRemoveConn(Work* work, RKXC* connection);
 
-// A queued connection has come to rest.
-void rrcWakeReconnectThread();
+// A queued connection has come to rest, or a verb that came later waits. With the session mutex.
+void rrcWakeReconnectThread(RKXC* connection);
 
 }  // namespace kx

@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "lib/client/connection/connection_activity.h"
-#include "lib/client/reconnect/reconnect_list.h"
+#include "lib/client/reconnect/reconnect_lanes.h"
 #include "lib/client/records/conversation_block.h"
 #include "lib/client/records/session_record.h"
 #include "platform/common/trace.h"
@@ -13,9 +13,9 @@ namespace {
 
 void endReconnection(RKXC* connection, ReconnectOutcome outcome, std::uint32_t marksThatGo) {
   connection->Reconnect = outcome;
-  connection->Reconnection.ReconnectStart = 0;
+  connection->Reconnection.ReconnectStart = connection->Reconnection.LastAttempt = 0;
   connection->ReconnectStatus &= ~reconnectBarsVisits;
-  leaveReconnectList(connection);
+  leaveReconnectLane(connection);
   connection->Flags &= ~(connReconnecting | connEndFailedSession | marksThatGo);
   if (connection->Reconnection.Ended != nullptr) xcsPostThreadEvent(connection->Reconnection.Ended);
 }

@@ -8,10 +8,10 @@
 
 namespace kx {
 
-// A connection that is in the reconnect list leaves its session behind. Its verbs wait from here on.
+// A connection that is in a lane leaves its session behind. Its verbs wait from here on.
 void markQueued(RKXC* connection, std::uint32_t marks);
 
-// Both take it out of the list and let its verbs go on: with the new session, or broken for good with the
+// Both take it out of its lane and let its verbs go on: with the new session, or broken for good with the
 // old.
 void markReconnected(RKXC* connection);
 void markFailed(RKXC* connection, std::int32_t reason);

@@ -1,7 +1,6 @@
 #include "lib/client/reconnect/reconnect_thread.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "lib/client/connection/connection_activity.h"
 #include "lib/client/connection/connection_sessions.h"
@@ -9,7 +8,7 @@
 #include "lib/client/readahead/read_ahead.h"
 #include "lib/client/reconnect/delay_schedule.h"
 #include "lib/client/reconnect/reconnect_attempt.h"
-#include "lib/client/reconnect/reconnect_list.h"
+#include "lib/client/reconnect/reconnect_lanes.h"
 #include "lib/client/records/session_record.h"
 #include "lib/client/sharing/members.h"
 #include "lib/client/sharing/shared_connections.h"
@@ -47,8 +46,8 @@ void endFailedConversation(Work* work, RSES* failed) {
 // broken off; all others may finish.
 bool beginOnceAtRest(Work* work, RKXC* connection) {
   ReconnectionRecord& record = connection->Reconnection;
+  if (record.LastAttempt != 0) return true;
   SessionLock lock(connection);
-  if (record.ReconnectStart != 0) return true;
   RSES* failed = connection->pFailedSess;
   const bool breaksOff = (connection->Flags.fetch_and(~connEndFailedSession) & connEndFailedSession) != 0;
   const bool hasRest = isAtRest(*connection);
@@ -60,7 +59,7 @@ bool beginOnceAtRest(Work* work, RKXC* connection) {
 
   if ((connection->Flags & connUnitOfWorkActive) != 0) connection->Flags |= connUnitOfWorkLost;
   endFailedConversation(work, failed);
-  record.LastAttempt = record.ReconnectStart = clockNow();
+  record.LastAttempt = record.ReconnectStart;  // the thread may have been busy with others since
   record.NextAttempt = 0;
   record.ReconnectAttempts = 0;
   return true;
@@ -83,7 +82,6 @@ void traceSchedule(const RKXC* connection, std::int64_t wait) {
 // The milliseconds after which the connection wants another look.
 std::int64_t lookAt(Work* work, RKXC* connection) {
   const ReconnectingScope scope(work, connection);
-  connection->Reconnection.IsDue = false;
   if (!beginOnceAtRest(work, connection)) return idleTime;
 
   const NextAttempt next = rrcNextAttemptTime(work, clockNow(), connection);
@@ -97,18 +95,21 @@ std::int64_t lookAt(Work* work, RKXC* connection) {
   return next.Milliseconds;
 }
 
-// All connections hear of their delay before the first one's attempt takes its time.
-std::int32_t walk(Work* work) {
+// All connections of the lane hear of their delay, or that their time is over, before the first attempt and
+// again behind each long one.
+std::int32_t walk(Work* work, ReconnectLane* lane) {
+  constexpr std::int64_t longAttempt = 1000000;  // microseconds
   xtrEstablishTraceStatus();
   std::int64_t wait = idleTime;
-  for (RKXC* queued = firstQueuedConnection(); queued != nullptr; queued = nextQueuedConnection())
+  for (RKXC* queued = firstQueuedConnection(lane); queued != nullptr; queued = nextQueuedConnection(lane))
     wait = std::min(wait, lookAt(work, queued));
   if (wait > 0) return static_cast<std::int32_t>(wait);
 
-  for (RKXC* queued = firstQueuedConnection(); queued != nullptr; queued = nextQueuedConnection()) {
-    if (!std::exchange(queued->Reconnection.IsDue, false)) continue;
-    const ReconnectingScope scope(work, queued);
-    rrcReconnectConn(work, clockNow(), queued);
+  while (RKXC* due = takeDueConnection(lane)) {
+    const std::int64_t start = clockNow();
+    const ReconnectingScope scope(work, due);
+    rrcReconnectConn(work, start, due);
+    if (clockNow() - start > longAttempt) break;
   }
   return 0;
 }
@@ -123,13 +124,14 @@ Work* setUpThread() {
 
 }  // namespace
 
-// Verbs wait for this thread, so nothing but an empty list ends it.
-void ReconnectThread(void*) {
+// Verbs wait for this thread, so nothing but an empty lane ends it.
+void ReconnectThread(void* argument) {
+  auto* lane = static_cast<ReconnectLane*>(argument);
   Work* work = nullptr;
   for (bool goesOn = true; goesOn;) {
     if (work == nullptr) work = setUpThread();
-    const std::int32_t wait = work != nullptr ? walk(work) : retryTime;
-    goesOn = wait == 0 || awaitReconnectWork(wait);
+    const std::int32_t wait = work != nullptr ? walk(work, lane) : retryTime;
+    goesOn = wait == 0 || awaitReconnectWork(lane, wait);
   }
 }
 

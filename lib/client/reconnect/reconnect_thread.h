@@ -1,8 +1,9 @@
-// The one thread that re-establishes connections. It ends when it has had nothing to do for a minute.
+// The thread of a lane, which re-establishes its connections. It ends when it has had nothing to do for a
+// minute.
 #pragma once
 
 namespace kx {
 
-void ReconnectThread(void* unused);
+void ReconnectThread(void* lane);
 
 }  // namespace kx

@@ -8,6 +8,7 @@
 namespace kx {
 
 struct RKXC;
+struct ReconnectLane;
 struct RSES;
 struct Work;
 
@@ -26,14 +27,16 @@ struct ReconnectionRecord {
 
   // Made before the connection is queued for the first time.
   EventHandle Ended = nullptr;  // posted while the connection is not being re-established; session mutex
-  EventHandle LetGo = nullptr;  // posted while the reconnect thread is not at it; reconnect mutex
+  EventHandle LetGo = nullptr;  // posted while no reconnect thread is at it; reconnect mutex
 
-  RKXC* pNextReconnect = nullptr;  // reconnect mutex
+  // Reconnect mutex.
+  ReconnectLane* Lane = nullptr;   // where the connection waits, or has last waited
+  RKXC* pNextReconnect = nullptr;  // in its lane
 
-  // The reconnect thread's own. Times are microseconds of the common services' clock.
-  std::int64_t ReconnectStart = 0;  // 0 until the connection has come to rest
-  std::int64_t LastAttempt = 0;
-  std::int64_t NextAttempt = 0;  // 0: none is scheduled
+  // The lane's thread's own. Times are microseconds of the common services' clock.
+  std::int64_t ReconnectStart = 0;  // when it came to rest; set once, with the session mutex
+  std::int64_t LastAttempt = 0;     // 0 until the thread has found the connection at rest
+  std::int64_t NextAttempt = 0;     // 0: none is scheduled
   std::int32_t ReconnectAttempts = 0;
   bool IsDue = false;
 };
