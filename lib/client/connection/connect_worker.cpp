@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "lib/client/channels/channel_table.h"
+#include "lib/client/connection/address_costs.h"
 #include "lib/client/connection/application_definition.h"
 #include "lib/client/connection/channel_candidates.h"
 #include "lib/client/connection/channel_choice.h"
@@ -234,6 +235,10 @@ void refuseWithoutChannel(ConnectCall& call, const rcafCHANNELLIST& list) {
   call.refuse(KXRC_QUEUE_MANAGER_NAME_INVALID);
 }
 
+std::string_view addressOf(const rcafCHANNELENTRY* candidate) {
+  return fieldText(candidate->Definition.Cd.ConnectionName);
+}
+
 void connectOverCandidates(ConnectCall& call, const rcafCHANNELLIST& list) {
   const std::int32_t use = call.options.Options;
   const bool isNamed = (use & KXCNO_DEFINITION_SELECTS_CHANNEL) != 0;
@@ -244,8 +249,13 @@ void connectOverCandidates(ConnectCall& call, const rcafCHANNELLIST& list) {
     candidates = {named};
 
   if (candidates.empty()) refuseWithoutChannel(call, list);
+  AddressCosts unknown;
+  AddressCosts& costs = call.request.Costs != nullptr ? *call.request.Costs : unknown;
+  std::ranges::stable_sort(candidates, {}, [&](const auto* one) { return costs.of(addressOf(one)); });
   for (rcafCHANNELENTRY* candidate : candidates) {
+    costs.beginTrial(addressOf(candidate));
     const bool connected = tryCandidate(call, candidate);
+    if (!connected) costs.endTrialInVain();
     if (!isNamed) candidate->FailureTime = connected ? 0 : xcsQueryTime();
     if (!connected) continue;
     if ((use & KXCNO_DEFINITION_FOR_OUTPUT) != 0)

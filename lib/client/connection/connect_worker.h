@@ -8,12 +8,15 @@
 
 namespace kx {
 
+class AddressCosts;
+
 struct ConnectRequest {
   const char* QMgrName;
   KXCNO* Options = nullptr;    // none: the defaults
   RKXC* Connection = nullptr;  // held, and to be connected; none: the worker finds or makes one
   bool Application = false;    // told to the partner
   bool TransactionOpen = false;
+  AddressCosts* Costs = nullptr;  // decide the order of the addresses; none: it is the written one
 };
 
 // Connects over the first channel that works. The calling thread holds the connection that comes back; the

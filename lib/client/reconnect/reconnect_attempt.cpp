@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "lib/client/connection/address_costs.h"
 #include "lib/client/connection/connect_worker.h"
 #include "lib/client/connection/connection_sessions.h"
 #include "lib/client/connection/connection_sharing.h"
@@ -44,11 +45,12 @@ void wakeDispatcher(Work* work, RKXC* connection) {
 
 // ---- The steps of an attempt ----
 
-bool connect(Work* work, RKXC* connection) {
+bool connect(Work* work, RKXC* connection, AddressCosts* costs) {
   SavedConnectOptions* saved = connection->SavedOptions;
   const ConnectRequest request{.QMgrName = connection->ConnectName,
                                .Options = saved != nullptr ? &saved->Options : nullptr,
-                               .Connection = connection};
+                               .Connection = connection,
+                               .Costs = costs};
   LookupEntry* noToken = nullptr;
   std::int32_t compCode = KXCC_OK, reason = KXRC_NONE;
   rcafConnect(work, request, nullptr, &noToken, &compCode, &reason);
@@ -85,10 +87,7 @@ class HandlerCallAhead {
   std::int32_t count_;
 };
 
-AttemptOutcome attempt(Work* work, RKXC* connection) {
-  const HandlerCallAhead handlerCall(connection);
-  connection->Consumption.IdleIndex = noIndex;
-  if (!connect(work, connection)) return AttemptOutcome::later;
+AttemptOutcome resume(Work* work, RKXC* connection) {
   if (!acceptQueueManager(connection)) return AttemptOutcome::failed;
   if (rpqSendConnectionState(work, connection, false) != 0) return AttemptOutcome::later;
 
@@ -99,6 +98,15 @@ AttemptOutcome attempt(Work* work, RKXC* connection) {
   const bool isTold =
       rpqSendControlFlow(work, connection, wholeConnection, ControlFlow::reconnected, 0, false) == 0;
   return isTold ? AttemptOutcome::complete : AttemptOutcome::later;
+}
+
+AttemptOutcome attempt(Work* work, RKXC* connection, AddressCosts* costs) {
+  const HandlerCallAhead handlerCall(connection);
+  connection->Consumption.IdleIndex = noIndex;
+  if (!connect(work, connection, costs)) return AttemptOutcome::later;
+  const AttemptOutcome outcome = resume(work, connection);
+  if (outcome == AttemptOutcome::later) costs->endTrialInVain();
+  return outcome;
 }
 
 // ---- Success ----
@@ -175,7 +183,7 @@ void tellEventHandler(Work* work, RKXC* connection, std::int32_t compCode, std::
   makeCurrent(work, connection);
 }
 
-void rrcReconnectConn(Work* work, std::int64_t now, RKXC* connection) {
+void rrcReconnectConn(Work* work, std::int64_t now, RKXC* connection, AddressCosts* costs) {
   ReconnectionRecord& record = connection->Reconnection;
   record.LastAttempt = now;
   record.NextAttempt = 0;
@@ -183,7 +191,7 @@ void rrcReconnectConn(Work* work, std::int64_t now, RKXC* connection) {
 
   AttemptOutcome outcome = AttemptOutcome::later;
   std::int32_t compCode = KXCC_OK, reason = KXRC_NONE;
-  catchExceptions(&compCode, &reason, [&] { outcome = attempt(work, connection); });
+  catchExceptions(&compCode, &reason, [&] { outcome = attempt(work, connection, costs); });
   connection->pReopenEntry = nullptr;
   switch (outcome) {
     case AttemptOutcome::complete: rrcReconnectSucceeded(work, connection); break;

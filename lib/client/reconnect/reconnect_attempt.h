@@ -5,6 +5,7 @@
 
 namespace kx {
 
+class AddressCosts;
 struct RKXC;
 struct RSES;
 struct Work;
@@ -27,7 +28,7 @@ class ReconnectingScope {
 void tellEventHandler(Work* work, RKXC* connection, std::int32_t compCode, std::int32_t reason);
 
 // One attempt. It ends the reconnection, one way or the other, or leaves the connection queued for the next.
-void rrcReconnectConn(Work* work, std::int64_t now, RKXC* connection);
+void rrcReconnectConn(Work* work, std::int64_t now, RKXC* connection, AddressCosts* costs);
 void rrcReconnectFailed(Work* work, RKXC* connection);
 
 }  // namespace kx

@@ -114,7 +114,10 @@ bool enterReconnectLane(RKXC* connection) {
   if (!makeEvent(&record.Ended) || !makeEvent(&record.LetGo)) return false;
   ReconnectLane* lane = chooseLane(connection, partner);
   if (lane == nullptr) return false;
-  if (isFree(*lane)) lane->Partner = partner;
+  if (isFree(*lane)) {
+    lane->Partner = partner;
+    lane->Costs.forget();
+  }
   record.Lane = lane;
   if (isAtRest(*connection)) xcsQueryMTimeFn(&record.ReconnectStart);
   *linkTo(lane, connection) = connection;

@@ -7,6 +7,7 @@
 #include <array>
 #include <cstdint>
 
+#include "lib/client/connection/address_costs.h"
 #include "platform/common/synchronisation.h"
 
 namespace kx {
@@ -33,6 +34,8 @@ struct ReconnectLane {
   RKXC* First = nullptr;        // of those that wait, in the order of their queueing
   RKXC* Visited = nullptr;      // the thread is at it
   RKXC* VisitedNext = nullptr;  // its walk goes on there
+
+  AddressCosts Costs;  // the thread's while it is at a connection, else with the reconnect mutex
 };
 
 // These take the reconnect mutex and give it up.

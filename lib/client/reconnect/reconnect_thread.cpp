@@ -108,7 +108,7 @@ std::int32_t walk(Work* work, ReconnectLane* lane) {
   while (RKXC* due = takeDueConnection(lane)) {
     const std::int64_t start = clockNow();
     const ReconnectingScope scope(work, due);
-    rrcReconnectConn(work, start, due);
+    rrcReconnectConn(work, start, due, &lane->Costs);
     if (clockNow() - start > longAttempt) break;
   }
   return 0;

@@ -1,6 +1,13 @@
 // Partners that are lost and hang: who waits for them, and for how long.
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <array>
 #include <atomic>
+#include <optional>
 #include <thread>
+#include <tuple>
 #include <vector>
 
 #include "tests/client/reconnect/reconnect_fixture.h"
@@ -95,6 +102,62 @@ TEST_P(GivenUpPartner, IsWaitedForOnce) {
   threads.clear();
   EXPECT_EQ(hanging.counters().accepted, 2);
   hanging.resume();
+}
+
+// A port that answers no SYN: the queue of its listener is full.
+class DeafPort {
+ public:
+  explicit DeafPort(std::uint16_t port) {
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    address.sin_port = htons(port);
+    const auto* generic = reinterpret_cast<const sockaddr*>(&address);
+    const int on = 1;
+    setsockopt(sockets_[0], SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+    EXPECT_EQ(bind(sockets_[0], generic, sizeof address), 0);
+    EXPECT_EQ(listen(sockets_[0], 0), 0);
+    for (std::size_t i = 1; i < sockets_.size(); ++i) connect(sockets_[i], generic, sizeof address);
+  }
+  ~DeafPort() {
+    for (const int socket : sockets_) close(socket);
+  }
+  DeafPort(const DeafPort&) = delete;
+  DeafPort& operator=(const DeafPort&) = delete;
+
+ private:
+  static int makeSocket() { return socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0); }
+  std::array<int, 4> sockets_{makeSocket(), makeSocket(), makeSocket(), makeSocket()};
+};
+
+// With a definition of the application's own, or by KXSERVER; and whether the address answers no SYN.
+class HangingFirstAddress : public testing::TestWithParam<std::tuple<bool, bool>> {};
+INSTANTIATE_TEST_SUITE_P(Cases, HangingFirstAddress, testing::Combine(testing::Bool(), testing::Bool()));
+
+TEST_P(HangingFirstAddress, IsWaitedForOnce) {
+  constexpr int size = 25;
+  const auto [hasDefinition, isDeaf] = GetParam();
+  configureShortWaits(4, 200);
+  standin::QueueManager first, standby;
+  const std::string addresses = first.address() + "," + standby.address();
+  setenv("KXSERVER", ("ANY/TCP/" + addresses).c_str(), 1);
+  Application model(first);
+  addresses.copy(model.definition.ConnectionName, sizeof model.definition.ConnectionName);
+  Fleet fleet(size, model, hasDefinition);
+  EXPECT_EQ(first.counters().sockets, 3);
+
+  std::optional<DeafPort> port;
+  if (isDeaf) {
+    standby.stop();
+    first.stop();
+    port.emplace(first.port());
+    standby.start();
+  } else {
+    hang(first);
+  }
+  EXPECT_TRUE(standby.waitUntil([](const standin::Counters& now) { return now.connections == size; }));
+  EXPECT_EQ(standby.counters().sockets, 3);
+  EXPECT_EQ(first.counters().accepted, isDeaf ? 3 : 4);
 }
 
 }  // namespace
