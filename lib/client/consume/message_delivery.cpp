@@ -113,7 +113,7 @@ void callWithMessage(const Turn& turn, ProxyQueue* queue, ProxyMessage* message,
   const bool browses = hasStatus(*queue, queueBrowseMode);
   const bool isGone = call.isRemoved && !browses && message->ReasonCode != KXRC_TRUNCATED_NOT_ACCEPTED;
   context.CallType = isGone ? KXCBCT_MESSAGE_REMOVED : KXCBCT_MESSAGE_NOT_REMOVED;
-  if ((message->Type & elementUnderSyncpoint) != 0) joinUnitOfWork(turn.Connection);
+  if (isUnderSyncpoint(*message)) joinUnitOfWork(turn.Connection);
   if (call.isRemoved) {
     RemoveMessage(turn.work, queue, message, browses ? Removal::keep : Removal::take);
     ++queue->DeliveredMsgs;

@@ -65,6 +65,10 @@ inline bool isMessage(const ProxyMessage& element) {
   return (element.Type & elementMessage) != 0;
 }
 
+inline bool isUnderSyncpoint(const ProxyMessage& element) {
+  return (element.Type & elementUnderSyncpoint) != 0;
+}
+
 // What a message counts for against the water marks.
 inline std::int64_t sizeOf(const ProxyMessage& element) {
   return isMessage(element) ? std::int64_t{element.KXMDLen} + element.MsgLength : 0;

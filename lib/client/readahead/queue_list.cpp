@@ -160,7 +160,7 @@ void rpqPurge(Work* work, ProxyQueue* queue, std::int64_t now) {
   queue->LastCheckPurge = now;
   while (queue->pQueueOldest != queue->pQueueTop &&
          queue->pQueueOldest->AddedTime <= now - queue->PurgeTime &&
-         (queue->pQueueOldest->Type & elementUnderSyncpoint) == 0) {
+         !isUnderSyncpoint(*queue->pQueueOldest)) {
     discardOldest(work, queue);
     ++queue->PurgedMsgs;
   }
@@ -192,7 +192,7 @@ void dropMessageInProgress(Work* work, ProxyQueue* queue) {
 }
 
 bool holdsMessageUnderSyncpoint(const ProxyMessage* from) {
-  while (from != nullptr && (from->Type & elementUnderSyncpoint) == 0) from = from->Newer;
+  while (from != nullptr && !isUnderSyncpoint(*from)) from = from->Newer;
   return from != nullptr;
 }
 

@@ -103,7 +103,7 @@ bool rpqReturnMessage(const Get& get, const ProxyMessage& message) {
     giveToHandle(queue->pConn, message, messageHandleOf(*get.gmo), get.compCode, get.reason);
   if (*get.compCode == KXCC_FAILED) return false;
   // An earlier get may have asked for it with other options.
-  if (isUsedUp && (message.Type & elementUnderSyncpoint) != 0) queue->pConn->Flags |= connUnitOfWorkActive;
+  if (isUsedUp && isUnderSyncpoint(message)) queue->pConn->Flags |= connUnitOfWorkActive;
   return isUsedUp;
 }
 

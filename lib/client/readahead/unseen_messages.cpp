@@ -57,8 +57,7 @@ void rpqDropUnseenMessages(Work* work, RKXC* connection) {
   if (!hasAskedForMessages(work)) return;
   forEachQueue(connection, [&](ProxyQueue* queue) {
     if (!holdsMessageUnderSyncpoint(queue->pQueueOldest)) return;
-    rpqFlush(work, queue,
-             [](const ProxyMessage& element) { return (element.Type & elementUnderSyncpoint) != 0; });
+    rpqFlush(work, queue, isUnderSyncpoint);
     queue->Status |= queueRequestNeeded | queueCheckDue;
     if (hasActiveConsumer(*queue)) rpqWakeDispatcher(work, connection);
   });
