@@ -32,11 +32,6 @@ struct Pass {
   }
 };
 
-// Milliseconds, or KX_UNLIMITED for a consumer that is not told when no message comes.
-std::int32_t waitIntervalOf(const ProxyQueue& queue) {
-  return (queue.ConsumerGmo.Options & KXGMO_WAIT) != 0 ? queue.ConsumerGmo.WaitInterval : KX_UNLIMITED;
-}
-
 void restartWait(Pass& pass, ProxyQueue* queue) {
   const std::int32_t interval = waitIntervalOf(*queue);
   if (interval > 0) pass.noteDeadline(queue->NoMsgTime = pass.now() + interval);

@@ -163,6 +163,44 @@ void askForMore(const Turn& turn, ProxyQueue* queue, ShortLock& lock) {
   lock.lock();
 }
 
+void deliver(Turn* turn, ProxyQueue* queue, ProxyMessage* element, ShortLock& lock) {
+  {
+    const ElementInHand inHand(*turn, element, lock);
+    (isMessage(*element) ? callWithMessage : callWithEvent)(*turn, queue, element, lock);
+  }
+  ++turn->Calls;
+  sweepAfterCall(turn, lock);
+  if (goesOn(*turn)) askForMore(*turn, queue, lock);
+}
+
+// Whether a consumer has been called.
+bool deliverUnseenMessage(Turn* turn) {
+  const ConsumerChain consumers = consumersOf(turn->Connection);
+  for (const auto& queue : *consumers) {
+    ShortLock lock(queue->Mutex);
+    if (!hasActiveConsumer(*queue) || restoreConsumerOptions(turn->work, queue.get()) != KXRC_NONE) continue;
+    ProxyMessage* message = FindUnseenMessage(turn->work, *queue);
+    if (message == nullptr) continue;
+    queue->NoMsgTime = 0;  // its wait begins anew
+    if (waitIntervalOf(*queue) == 0) queue->Status |= queueNoMessageDue;
+    deliver(turn, queue.get(), message, lock);
+    return true;
+  }
+  return false;
+}
+
+// Before the queue's next element, whose callback could end the unit of work: a message that nobody has seen
+// would go back. Whether a consumer has been called.
+bool giveWayToUnseenMessage(Turn* turn, const ProxyQueue& queue, ShortLock& lock) {
+  if (turn->Connection->Consumption.UnseenMessages == 0 || turn->IsMulticastOnly ||
+      isUnderSyncpoint(*queue.pQueueTop))
+    return false;
+  lock.unlock();
+  const bool hasCalled = deliverUnseenMessage(turn);
+  lock.lock();
+  return hasCalled;
+}
+
 }  // namespace
 
 void askForConsumer(const Turn& turn, ProxyQueue* queue) {
@@ -176,21 +214,17 @@ void rpqDeliverNextMessage(Turn* turn, ProxyQueue* queue, ShortLock& lock) {
   Work* work = turn->work;
   const std::int32_t limit = std::max(work->Configuration.ACMsgsPerCallback, 1);
   for (std::int32_t calls = 0; calls < limit && hasActiveConsumer(*queue) && mayCall(*turn); ++calls) {
-    if (queue->pQueueTop == nullptr || restoreConsumerOptions(work, queue) != KXRC_NONE) return;
+    if (queue->pQueueTop == nullptr || giveWayToUnseenMessage(turn, *queue, lock) ||
+        restoreConsumerOptions(work, queue) != KXRC_NONE)
+      return;
     ProxyMessage* element = FindNextMessage(work, queue, queue->ConsumerCbd.MaxMsgLength, false);
     if (element == nullptr) {  // what came was not for this consumer
       if (goesOn(*turn)) askForMore(*turn, queue, lock);
       unlockAndRefill(work, queue, lock);
       return lock.lock();
     }
-    {
-      const ElementInHand inHand(*turn, element, lock);
-      (isMessage(*element) ? callWithMessage : callWithEvent)(*turn, queue, element, lock);
-    }
-    ++turn->Calls;
-    sweepAfterCall(turn, lock);
+    deliver(turn, queue, element, lock);
     if (!goesOn(*turn)) return;
-    askForMore(*turn, queue, lock);
     // The call may have outlasted a reconnection, of which the consumer must hear first.
     if ((turn->Connection->Flags & connUnitOfWorkLost) != 0) return;
   }

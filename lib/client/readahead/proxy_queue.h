@@ -255,6 +255,11 @@ inline bool hasActiveConsumer(const ProxyQueue& queue) {
   return hasConsumer(queue) && !hasStatus(queue, queueSuspended | queueDeregistrationPending);
 }
 
+// Milliseconds, or KX_UNLIMITED for a consumer that is not told when no message comes.
+inline std::int32_t waitIntervalOf(const ProxyQueue& queue) {
+  return (queue.ConsumerGmo.Options & KXGMO_WAIT) != 0 ? queue.ConsumerGmo.WaitInterval : KX_UNLIMITED;
+}
+
 // The consumers as they are now. The queues stay for as long as the chain is kept.
 ConsumerChain consumersOf(RKXC* connection);
 

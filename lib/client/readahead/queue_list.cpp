@@ -5,6 +5,7 @@
 
 #include "lib/client/consume/consume.h"
 #include "lib/client/readahead/queue_trace.h"
+#include "lib/client/records/connection_record.h"
 
 namespace kx {
 namespace {
@@ -19,6 +20,7 @@ void link(ProxyQueue* queue, ProxyMessage* element) {
   (element->Older != nullptr ? element->Older->Newer : queue->pQueueOldest) = element;
   if (queue->pQueueTop == nullptr) queue->pQueueTop = element;
   ++queue->Depth;
+  if (isUnderSyncpoint(*element)) ++queue->pConn->Consumption.UnseenMessages;
 }
 
 void unlink(ProxyQueue* queue, ProxyMessage* element) {
@@ -26,6 +28,7 @@ void unlink(ProxyQueue* queue, ProxyMessage* element) {
   (element->Older != nullptr ? element->Older->Newer : queue->pQueueOldest) = element->Newer;
   if (queue->pQueueTop == element) queue->pQueueTop = element->Newer;
   --queue->Depth;
+  if (isUnderSyncpoint(*element)) --queue->pConn->Consumption.UnseenMessages;
 }
 
 void discardOldest(Work* work, ProxyQueue* queue) {
@@ -139,6 +142,13 @@ ProxyMessage* FindNextMessage(Work* work, ProxyQueue* queue, std::int32_t maxMsg
   traceQueue(work, "ppq(%p): FindNextMessage BackLog(%ld) pQueueTop(%p)", queue, queue->BackLog,
              queue->pQueueTop);
   return queue->pQueueTop;
+}
+
+ProxyMessage* FindUnseenMessage(const Work* work, const ProxyQueue& queue) {
+  ProxyMessage* element = queue.pQueueTop;
+  while (element != nullptr && !isMessage(*element)) element = element->Newer;
+  const bool isNext = element != nullptr && isUnderSyncpoint(*element) && isSelected(work, queue, *element);
+  return isNext ? element : nullptr;
 }
 
 void RemoveMessage(Work* work, ProxyQueue* queue, ProxyMessage* element, Removal removal) {

@@ -20,6 +20,8 @@ constexpr std::int32_t anyMessageLength = -1;
 // The next element for the present selection, which becomes the top. With `messagesOnly` notifications are
 // removed on the way.
 ProxyMessage* FindNextMessage(Work* work, ProxyQueue* queue, std::int32_t maxMsgLength, bool messagesOnly);
+// The next message, behind whatever events, if it has come under syncpoint. The top stays.
+ProxyMessage* FindUnseenMessage(const Work* work, const ProxyQueue& queue);
 
 enum class Removal {
   discard,  // freed, and nothing is asked for in its place

@@ -66,10 +66,7 @@ void rpqDropUnseenMessages(Work* work, RKXC* connection) {
 void rpqBackOutUnseenMessages(Work* work, RKXC* connection) {
   if (!hasAskedForMessages(work)) return;
   rpqHoldBackMessages(work, connection);
-  bool found = false;
-  forEachQueue(connection,
-               [&](ProxyQueue* queue) { found |= holdsMessageUnderSyncpoint(queue->pQueueOldest); });
-  if (found) backOut(work, connection);
+  if (connection->Consumption.UnseenMessages != 0) backOut(work, connection);
 }
 
 }  // namespace kx

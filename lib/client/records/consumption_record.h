@@ -58,6 +58,7 @@ struct ConsumptionState {
   std::atomic<std::uint32_t> EventsRaised{0};
   std::atomic<std::uint32_t> EventsDelivered{0};  // to the event handler
   std::atomic<std::int32_t> CallsInHand{0};       // callbacks that run, or are about to
+  std::atomic<std::int32_t> UnseenMessages{0};    // that have come under syncpoint and wait in a queue
   std::atomic<std::int64_t> IdleIndex{noIndex};  // the index named when the consumers were last reported idle
   std::atomic<std::int32_t> StartWaiters{0};     // threads that wait for the start mutex
   std::atomic<Work*> LastDispatcher{nullptr};    // the work area of the last turn; only compared

@@ -123,7 +123,8 @@ class Callbacks : public StreamingTest {
     ASSERT_EQ(consumer.consume(hconn(), hobj, options), done);
     ASSERT_EQ(other.consume(hconn(), open(0, "R")), done);
     ASSERT_EQ(control(hconn(), KXOP_START), done);
-    ASSERT_TRUE(eventually([&] { return queueManager_->requests(Step::requestMessages) == 2; }));
+    const auto consumers = static_cast<int>(kx::consumersOf(recordOf(hconn()))->size());
+    ASSERT_TRUE(eventually([&] { return queueManager_->requests(Step::requestMessages) == consumers; }));
     queueManager_->inhibitGets("R");
   }
 
