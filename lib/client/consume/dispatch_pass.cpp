@@ -22,7 +22,6 @@ enum class NoMessageCalls { none, ofMulticast, all };
 struct Pass {
   Turn* turn;
   NoMessageCalls makes = NoMessageCalls::none;
-  bool hadLeave = false;  // the queue manager could have sent a message under syncpoint during the check
   NoMessageCalls due = NoMessageCalls::none;
   std::int64_t time = 0;
 
@@ -50,14 +49,55 @@ void checkConsumer(const Turn& turn, ProxyQueue* queue, ShortLock& lock) {
   lock.lock();
 }
 
-// When to check again, or 0 once it is certain that the queue manager has no message for this consumer.
-std::int64_t timeOfNextCheck(Pass& pass, const ProxyQueue& queue) {
+void deliverMessages(Turn* turn, ProxyQueue* queue, ShortLock& lock) {
+  if (waitIntervalOf(*queue) == 0) queue->Status |= queueNoMessageDue;  // when the queue runs dry
+  rpqDeliverNextMessage(turn, queue, lock);
+}
+
+// ---- When no message comes ----
+
+enum class NextStep { checkAgain, askForQueueAlone, call };
+
+// The table is in README.md, row by row.
+NextStep decideNoMessageCall(const Pass& pass, const ProxyQueue& queue) {
+  if (queue.Multicast) return NextStep::call;
+  if (pass.makes != NoMessageCalls::all || queue.AskedSinceCheck) return NextStep::checkAgain;
+  if (hasStatus(queue, queueGetInhibited | queueQuiesced)) return NextStep::call;
+  const bool hasVerbRun = (pass.turn->Connection->Consumption.Marks & consumeVerbHasRun) != 0;
+  return hasVerbRun || isHeldBack(queue) ? NextStep::askForQueueAlone : NextStep::call;
+}
+
+// What a get without a wait does before it gives up. It has a leave of its own, and the queue manager tells
+// anew when a message has to wait.
+void askForQueueAlone(const Turn& turn, ProxyQueue* queue, ShortLock& lock) {
+  lock.unlock();
+  const std::int32_t why = rpqRequestMessages(turn.work, queue, RequestKind::consumerCheck);
+  lock.lock();
+  if (why != KXRC_NONE) return;
+  queue->Status |= queueRequestNeeded;  // the check has replaced the consumer's request
+  if (queue->pQueueTop != nullptr) return;
+  lock.unlock();
+  askForConsumer(turn, queue);
+  lock.lock();
+}
+
+// Delivers what comes instead. False while there is a message, or nobody can tell: the call stays due.
+bool confirmNoMessage(Pass& pass, ProxyQueue* queue, ShortLock& lock) {
   constexpr std::int64_t timeForAMessage = 50;
-  if (queue.Multicast) return 0;
-  // A check speaks only for what was asked for before it,
-  if (pass.makes != NoMessageCalls::all || queue.AskedSinceCheck) return pass.now();
-  // and not for a message under syncpoint that another one has held back.
-  return isHeldBack(queue) && !pass.hadLeave ? pass.now() + timeForAMessage : 0;
+  const NextStep step = decideNoMessageCall(pass, *queue);
+  if (step == NextStep::call) return true;
+  std::int64_t nextCheck = pass.now();
+  if (step == NextStep::askForQueueAlone) {
+    askForQueueAlone(*pass.turn, queue, lock);
+    if (queue->pQueueTop != nullptr)
+      deliverMessages(pass.turn, queue, lock);
+    else if (isHeldBack(*queue))
+      nextCheck += timeForAMessage;
+    else if (canSendFlows(pass.turn->work, pass.turn->Connection))
+      return true;
+  }
+  pass.noteDeadline(nextCheck);
+  return false;
 }
 
 void serveWithoutMessage(Pass& pass, ProxyQueue* queue, ShortLock& lock) {
@@ -72,14 +112,14 @@ void serveWithoutMessage(Pass& pass, ProxyQueue* queue, ShortLock& lock) {
   if (!isDue) return;
   pass.due = std::max(pass.due, queue->Multicast ? NoMessageCalls::ofMulticast : NoMessageCalls::all);
   if (pass.makes == NoMessageCalls::none) return;
-  if (const std::int64_t next = timeOfNextCheck(pass, *queue)) return pass.noteDeadline(next);
+  if (!confirmNoMessage(pass, queue, lock)) return;
 
   queue->Status &= ~queueNoMessageDue;
-  restartWait(pass, queue);
   lock.unlock();
   rpqCallConsumer(pass.turn->work, pass.turn->Connection, queue,
                   {.CallType = KXCBCT_EVENT, .CompCode = KXCC_FAILED, .Reason = KXRC_NO_MSG_AVAILABLE});
   ++pass.turn->Calls;
+  lock.lock();
 }
 
 void serve(Pass& pass, ProxyQueue* queue) {
@@ -91,14 +131,9 @@ void serve(Pass& pass, ProxyQueue* queue) {
   if (hasStatus(*queue, queueCheckDue)) checkConsumer(*turn, queue, lock);
   const bool isQuiesced = hasStatus(*queue, queueQuiesced);
 
-  if (queue->pQueueTop != nullptr) {
-    if (waitIntervalOf(*queue) == 0) queue->Status |= queueNoMessageDue;  // when the queue runs dry
-    rpqDeliverNextMessage(turn, queue, lock);
-  }
-  if (turn->Calls != callsBefore)
-    restartWait(pass, queue);
-  else if (queue->pQueueTop == nullptr)
-    serveWithoutMessage(pass, queue, lock);
+  if (queue->pQueueTop != nullptr) deliverMessages(turn, queue, lock);
+  if (turn->Calls == callsBefore && queue->pQueueTop == nullptr) serveWithoutMessage(pass, queue, lock);
+  if (turn->Calls != callsBefore) restartWait(pass, queue);
   if (!isQuiesced || turn->Calls != callsBefore || pass.due != NoMessageCalls::none) ++turn->ActiveConsumers;
 }
 
@@ -140,8 +175,8 @@ class NoMessageCheck {
 };
 
 // Afterwards every message is here that the queue manager had for the requests before. False when the
-// connection breaks. Tells whether one could have come under syncpoint until the end.
-bool checkForMessages(const Turn& turn, bool* hadLeave) {
+// connection breaks.
+bool checkForMessages(const Turn& turn) {
   RKXC* connection = turn.Connection;
   ConsumptionState& consumption = connection->Consumption;
   if (!canSendFlows(turn.work, connection)) return false;
@@ -150,22 +185,17 @@ bool checkForMessages(const Turn& turn, bool* hadLeave) {
     const ShortLock lock(queue->Mutex);
     queue->AskedSinceCheck = false;
   }
-  const std::int64_t idleIndex = consumption.IdleIndex;
+  consumption.Marks &= ~consumeVerbHasRun;
   consumption.Marks |= consumeCheckOutstanding | consumePendingFlowDue;
-  if (rpqSendControlFlow(turn.work, connection, wholeConnection, ControlFlow::check, 0, true) != 0)
-    return false;
-  *hadLeave = idleIndex == turn.work->pSess->GlobalMsgIndex;
-  return true;
+  return rpqSendControlFlow(turn.work, connection, wholeConnection, ControlFlow::check, 0, true) == 0;
 }
 
 // What is on its way must come first: at a no-message call an application may stop, or commit.
 void makeNoMessageCalls(Turn* turn, NoMessageCalls due) {
   const NoMessageCheck check(turn->Connection);
-  Pass calls{.turn = turn, .makes = due};
-  if (due == NoMessageCalls::all &&
-      (!checkForMessages(*turn, &calls.hadLeave) || walk({turn}) == NoMessageCalls::none))
+  if (due == NoMessageCalls::all && (!checkForMessages(*turn) || walk({turn}) == NoMessageCalls::none))
     return;
-  walk(calls);
+  walk({.turn = turn, .makes = due});
 }
 
 // ---- Before a suspension or a stop ----

@@ -66,6 +66,7 @@ std::int32_t rcafCallQMgr(Work* work, RKXC* connection, bool* servedLocally, Ver
   FunctionTrace trace(componentClient, engineFunction);
   *compCode = KXCC_OK;
   *reason = KXRC_NONE;
+  if (connection->Consumption.HasCallbacks) connection->Consumption.Marks |= consumeVerbHasRun;
   VerbCall call{work, connection, work->pSess, request, compCode, reason};
   if (routeByObject(call, servedLocally) && checkSession(call)) {
     if (call.session->Exits != nullptr) rexRenewCompressionChoices(work, call.session);

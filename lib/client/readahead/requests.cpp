@@ -34,7 +34,9 @@ struct Request {
   std::uint32_t lastIndex;
   bool consumersAreIdle = false;
 
-  bool isForGet() const { return kind == RequestKind::get || kind == RequestKind::check; }
+  bool isOfConsumer() const { return kind == RequestKind::consumer || kind == RequestKind::consumerCheck; }
+  bool isCheck() const { return kind == RequestKind::check || kind == RequestKind::consumerCheck; }
+  bool isLikeGet() const { return kind == RequestKind::get || isCheck(); }  // with a leave for its queue
 };
 
 // A buffer of many gigabytes is filled in several requests.
@@ -54,9 +56,9 @@ bool waitsForBackOut(const ProxyQueue& queue) {
 // ---- The segment ----
 
 std::uint32_t flagsOf(const Request& request, const ProxyQueue& queue) {
-  std::uint32_t flags = request.isForGet() ? requestForGet : 0;
+  std::uint32_t flags = request.isLikeGet() ? requestForGet : 0;
   if (request.consumersAreIdle) flags |= requestIdleConsumers;
-  if (request.kind == RequestKind::check)
+  if (request.isCheck())
     flags |= hasStatus(queue, queueStreaming) ? requestCheck : requestCheck | requestEndsWithCheck;
   if (hasStatus(queue, queueSelectionChanged)) flags |= requestWithSelection;
   if (queue.GetMsgHandle != KXHMSG_NONE) flags |= requestProperties;
@@ -132,16 +134,21 @@ std::int32_t send(Work* work, ProxyQueue* queue, const Request& request) {
   SegmentWriter body(bytes, sizeof bytes);
   {
     const ShortLock lock(queue->Mutex);
+    if (request.kind == RequestKind::consumerCheck) {
+      // The leave would bring a message under syncpoint behind those that wait here.
+      if (queue->pQueueTop != nullptr) return 0;
+      setTransactionPaused(work, work->pSess, queue, false);  // the queue manager tells anew
+    }
     settleAmount(queue, request.kind);
     writeRequest(work, body, *queue, request);
     beginAnew(queue);
     queue->AskedSinceCheck = true;
-    if (request.isForGet())  // the reply to a check ends the leave
+    if (request.isLikeGet())  // the reply to a check ends the leave
       queue->GetHasLeave = request.kind == RequestKind::get && hasStatus(*queue, queueTransactionalGet);
   }
   if (request.consumersAreIdle) noteConsumersReportedIdle(queue->pConn, request.lastIndex);
   work->pSess->AskedForMessages = true;
-  const std::uint8_t flags = request.kind == RequestKind::check ? flowAnswerExpected : 0;
+  const std::uint8_t flags = request.isCheck() ? flowAnswerExpected : 0;
   return sendFlow(work, queue->pConn, segmentRequestMessages, flags, {bytes, body.position()});
 }
 
@@ -181,18 +188,19 @@ std::int32_t rpqRequestMessages(Work* work, ProxyQueue* queue, RequestKind kind,
   ShortLock lock(queue->Mutex);
   if (queue->hConv != work->pSess->Conversation || hasStatus(*queue, queueQuiesced | queueClosing))
     return KXRC_NONE;
-  if (kind == RequestKind::consumer)
+  if (request.isOfConsumer())
     if (const auto why = restoreConsumerOptions(work, queue)) return trace.result(why);
-  if (!request.isForGet() && waitsForBackOut(*queue)) {
+  if ((request.isOfConsumer() || kind == RequestKind::refill) && waitsForBackOut(*queue)) {
     queue->Status |= queueRequestNeeded;
     return KXRC_NONE;
   }
   const bool isEmpty = queue->pQueueTop == nullptr;
-  const bool needsUnitOfWork = kind == RequestKind::consumer && hasStatus(*queue, queueTransactionalGet);
+  const bool needsUnitOfWork = request.isOfConsumer() && hasStatus(*queue, queueTransactionalGet);
   lock.unlock();
 
-  request.consumersAreIdle = !request.isForGet() && isEmpty && rpqTxnConsumerIdle(connection);
-  if (request.consumersAreIdle && !obtainUnitOfWork(connection)) {
+  request.consumersAreIdle = !request.isLikeGet() && isEmpty && rpqTxnConsumerIdle(connection);
+  const bool hasLeave = request.consumersAreIdle || (needsUnitOfWork && request.isCheck());
+  if (hasLeave && !obtainUnitOfWork(connection)) {
     if (needsUnitOfWork) return trace.result(KXRC_SYNCPOINT_REFUSED);
     request.consumersAreIdle = false;
   }

@@ -12,6 +12,8 @@ enum class RequestKind {
   check,     // a get is about to give up: the reply comes behind all that there is
   refill,    // a streaming queue has room again
   consumer,  // a consumer waits
+  // A consumer is about to hear that there is no message: like a get's check, but only while none has come.
+  consumerCheck,
 };
 
 // The caller does not hold the queue's mutex. Answers the reason of a failure, or 0; a request that cannot

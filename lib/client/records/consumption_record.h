@@ -34,6 +34,7 @@ constexpr std::uint32_t consumePendingFlowDue = 0x400;  // the queue manager is 
 constexpr std::uint32_t consumeHandlerListens = 0x800;  // registered, and not suspended
 constexpr std::uint32_t consumeHandlerHearsMulticast = 0x1000;  // registered for multicast events
 constexpr std::uint32_t consumeMulticastEventsDue = 0x2000;
+constexpr std::uint32_t consumeVerbHasRun = 0x4000;  // since the check that comes before no-message calls
 
 // Keeps a library loaded: for its registration, and for each call into it.
 using CallbackLibrary = std::shared_ptr<void>;

@@ -1,4 +1,7 @@
 // Consumers of one connection, which share its unit of work and whose callbacks change each other's queues.
+#include <array>
+#include <atomic>
+
 #include "tests/client/consume/callback_fixture.h"
 
 namespace {
@@ -46,6 +49,106 @@ TEST_F(BetweenConsumers, AMessageUnderSyncpointGoesFirst) {
     EXPECT_EQ(backouts, 0);
     end();
   }
+}
+
+// The first consumer leaves its message in the unit of work, which the second one backs out, mostly before
+// the first one's next call.
+TEST_F(BetweenConsumers, AMessageThatACallbackHasGivenBackIsThere) {
+  begin();
+  Application inside = *application_;
+  std::atomic<int> backOuts = 0;
+  bool isTaken = false, isBack = false;
+  first_.action = [&](const Call& call) {
+    const bool wasBack = std::exchange(isBack, false);
+    if (!call.hasMessage()) {
+      EXPECT_FALSE(wasBack) << call.text;
+    }
+    isTaken = call.hasMessage() && !wasBack;
+    if (!isTaken) {  // the other message may have come before this one
+      EXPECT_EQ(inside.commit(), done);
+    }
+  };
+  second_.action = [&](const Call&) {
+    isBack = std::exchange(isTaken, false);
+    EXPECT_EQ((isBack ? inside.backOut() : inside.commit()), done);
+    if (isBack) ++backOuts;
+  };
+  ASSERT_EQ(first_.consume(hconn(), open(0), KXGMO_SYNCPOINT, 0, 0), done);
+  ASSERT_EQ(second_.consume(hconn(), open(0, "R"), KXGMO_SYNCPOINT), done);
+  ASSERT_EQ(control(hconn(), KXOP_START), done);
+  while (backOuts < 60 && !HasFailure()) {
+    supply({"order"});
+    supply({"other"}, "R");
+    EXPECT_TRUE(eventually([&] { return queueManager_->depth("Q") + queueManager_->depth("R") == 0; }));
+  }
+  EXPECT_EQ(control(hconn(), KXOP_STOP), done);
+}
+
+TEST_F(BetweenConsumers, AMessageThatACallbackHasPutComesBeforeTheNewsThatThereIsNone) {
+  for (const std::int32_t readAhead : {0, KXOO_READ_AHEAD}) {
+    for (const std::int32_t options : {KXGMO_NO_SYNCPOINT, KXGMO_SYNCPOINT, KXGMO_SYNCPOINT_IF_PERSISTENT}) {
+      SCOPED_TRACE(std::to_string(readAhead) + " " + std::to_string(options));
+      begin();
+      Listener ofFirstStep, ofNextStep;
+      Application inside = *application_;
+      ofFirstStep.action = [&](const Call&) {
+        EXPECT_EQ(inside.put1("R", "next step", KXPMO_SYNCPOINT), done);
+        EXPECT_EQ(inside.commit(), done);
+      };
+      ofNextStep.action = [](const Call& call) { EXPECT_EQ(commit(call.hconn), done); };
+      ASSERT_EQ(ofFirstStep.consume(hconn(), open(0), KXGMO_SYNCPOINT, 0, 0), done);
+      ASSERT_EQ(ofNextStep.consume(hconn(), open(readAhead, "R"), options, 0, 0), done);
+      ASSERT_EQ(control(hconn(), KXOP_START), done);
+      EXPECT_EQ(ofNextStep.await(2), (Log{"next step", "2033"}));
+      EXPECT_EQ(ofFirstStep.log(), Log{"2033"});
+      end();
+    }
+  }
+}
+
+// The neighbour's messages use up every leave to send under syncpoint.
+TEST_F(BetweenConsumers, ABacklogKeepsNobodyFromHearingThatNoMessageComes) {
+  begin();
+  const KXHOBJ quiet = open(0);
+  Application inside = *application_;
+  first_.action = [&](const Call& call) {
+    if (call.text == "first") {
+      supply({"soon gone"});
+      EXPECT_TRUE(eventually([&] {
+        const kx::ProxyQueue* queue = proxyOf(call.hconn, quiet);
+        const kx::ShortLock lock(queue->Mutex);
+        return isHeldBack(*queue);
+      }));
+      Application other(*queueManager_);
+      KXHOBJ taken = KXHOBJ_NONE;
+      std::string data(100, ' ');
+      EXPECT_EQ(other.connect(), done);
+      EXPECT_EQ(other.open("Q", forInput, &taken), done);
+      EXPECT_EQ(other.get(taken, &data), done);
+      EXPECT_EQ(other.disconnect(), done);
+    }
+    EXPECT_EQ(inside.put1("R", "next", KXPMO_SYNCPOINT), done);
+    EXPECT_EQ(inside.commit(), done);
+  };
+  ASSERT_EQ(second_.consume(hconn(), quiet, KXGMO_SYNCPOINT, 0, 20), done);
+  ASSERT_EQ(first_.consume(hconn(), open(0, "R"), KXGMO_SYNCPOINT), done);
+  supply({"first"}, "R");
+  ASSERT_EQ(control(hconn(), KXOP_START), done);
+  first_.await(1);
+  EXPECT_GE(second_.await(second_.log().size() + 5).size(), 5U);
+  EXPECT_EQ(control(hconn(), KXOP_STOP), done);
+}
+
+TEST_F(BetweenConsumers, OneCheckShowsThatNoMessageComesToAnyOfThem) {
+  begin();
+  std::array<Listener, 10> consumers;
+  for (Listener& consumer : consumers)
+    ASSERT_EQ(consumer.consume(hconn(), open(0), KXGMO_SYNCPOINT, 0, 0), done);
+  ASSERT_EQ(control(hconn(), KXOP_START), done);
+  for (Listener& consumer : consumers) EXPECT_EQ(consumer.await(1), Log{"2033"});
+  EXPECT_EQ(queueManager_->requests(Step::checkFlow), 1);
+  EXPECT_EQ(queueManager_->requests(Step::requestMessages), 10);
+  end();
 }
 
 }  // namespace
