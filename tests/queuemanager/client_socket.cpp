@@ -118,6 +118,7 @@ ClientSocket::Arrival ClientSocket::waitForInput(Clock::time_point until) {
 
 bool ClientSocket::send(std::span<const std::uint8_t> bytes) {
   std::lock_guard lock(sending_);
+  if (isShutDown_) return false;  // what goes out says that the messages before it have
   if (records_) return records_->send(bytes);
   while (!bytes.empty()) {
     ssize_t count = ::send(socket_, bytes.data(), bytes.size(), MSG_NOSIGNAL);
