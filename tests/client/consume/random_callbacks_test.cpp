@@ -1,37 +1,17 @@
 // Callbacks that move numbered messages to and fro, and at random do everything to each other's connections,
 // while the queue manager restarts.
-//
-// KX_TEST_SECONDS makes it a long run, KX_TEST_SEED repeats its choices.
 #include <atomic>
 #include <list>
 #include <map>
-#include <random>
 
 #include "tests/client/consume/callback_fixture.h"
+#include "tests/client/consume/random_run.h"
 
 namespace {
 
 using namespace std::chrono_literals;
 
 constexpr int movers = 8, messages = 400;
-
-int setting(const char* name, int otherwise) {
-  const char* text = getenv(name);
-  return text != nullptr ? atoi(text) : otherwise;
-}
-
-class Chance {
- public:
-  explicit Chance(unsigned seed) : random_(seed) {}
-  int below(int limit) {
-    const std::lock_guard hold(mutex_);
-    return static_cast<int>(random_() % static_cast<unsigned>(limit));
-  }
-
- private:
-  std::mutex mutex_;
-  std::mt19937 random_;
-};
 
 struct Mover {
   Mover(const standin::QueueManager& queueManager, int place)
@@ -47,7 +27,6 @@ struct Mover {
 class RandomCallbacks : public Callbacks {
  protected:
   void SetUp() override {
-    std::printf("seed %u\n", seed_);
     directory_.write("client.ini", "CHANNELS:\n  ReconDelay=(0)(10,7)\n  ACConnsPerThread=2\n");
     prepare();
     for (const char* name : {"IN", "OUT"})
@@ -121,9 +100,7 @@ class RandomCallbacks : public Callbacks {
     }
   }
 
-  const unsigned seed_ =
-      static_cast<unsigned>(setting("KX_TEST_SEED", static_cast<int>(std::random_device()() >> 1)));
-  Chance chance_{seed_};
+  Chance chance_;
   const ShortPatience patience_;
   std::list<Mover> movers_;
   std::atomic<int> moves_ = 0;
