@@ -66,17 +66,6 @@ bool isZero(const unsigned char identifier[KX_MSG_ID_LENGTH]) {
   return std::all_of(identifier, identifier + KX_MSG_ID_LENGTH, [](unsigned char byte) { return byte == 0; });
 }
 
-// Calls `use` with the field of each record; false when the records do not have it.
-template <typename Use>
-bool forEachField(const KXPMO& options, const PutMsgRecords& records, std::int32_t field, Use use) {
-  if (records.Records == nullptr || (options.PutMsgRecFields & field) == 0) return false;
-  const std::size_t fieldsInFront = putMsgRecLength(options.PutMsgRecFields & (field - 1));
-  auto* place = static_cast<unsigned char*>(records.Records) + fieldsInFront;
-  for (std::int32_t i = 0; i < records.Count; ++i, place += putMsgRecLength(options.PutMsgRecFields))
-    use(place);
-  return true;
-}
-
 std::int32_t giveMessageIdentifiers(VerbCall& put, const PutMsgRecords& records, bool toList,
                                     std::int32_t options) {
   const bool always = (options & KXPMO_NEW_MSG_ID) != 0;

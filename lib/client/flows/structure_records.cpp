@@ -12,7 +12,7 @@ namespace {
 
 // The reason to refuse the structure, or 0. The two members tell where its own array is.
 template <typename Structure, typename Record>
-std::int32_t findArrays(const RSES& session, Structure& structure, std::int32_t versionRefused,
+std::int32_t findArrays(const RSES& session, const Structure& structure, std::int32_t versionRefused,
                         std::int32_t Structure::*offset, Record* Structure::*address,
                         RecordArrays<Record>* found) {
   *found = {};
@@ -60,7 +60,7 @@ std::int32_t ResolveODRecords(const RSES& session, KXOD& descriptor, ObjectRecor
   return answer(refusal, compCode, reason);
 }
 
-std::int32_t ResolvePMORecords(const RSES& session, KXPMO& options, PutMsgRecords* records,
+std::int32_t ResolvePMORecords(const RSES& session, const KXPMO& options, PutMsgRecords* records,
                                std::int32_t* compCode, std::int32_t* reason) {
   return answer(findArrays(session, options, KXRC_PUT_OPTIONS_INVALID, &KXPMO::PutMsgRecOffset,
                            &KXPMO::PutMsgRecPtr, records),

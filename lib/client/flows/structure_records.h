@@ -32,7 +32,7 @@ Record* recordsAt(const void* structure, std::int32_t offset, Record* address) {
 // when all is well, and only then there are records.
 std::int32_t ResolveODRecords(const RSES& session, KXOD& descriptor, ObjectRecords* records,
                               std::int32_t* compCode, std::int32_t* reason);
-std::int32_t ResolvePMORecords(const RSES& session, KXPMO& options, PutMsgRecords* records,
+std::int32_t ResolvePMORecords(const RSES& session, const KXPMO& options, PutMsgRecords* records,
                                std::int32_t* compCode, std::int32_t* reason);
 
 // Length of a put-message record with these fields. The fields below a field's bit lie in front of it.
@@ -44,6 +44,17 @@ constexpr std::size_t putMsgRecLength(std::int32_t fields) {
   if (fields & KXPMRF_FEEDBACK) length += sizeof(KXMD::Feedback);
   if (fields & KXPMRF_ACCOUNTING_TOKEN) length += sizeof(KXMD::AccountingToken);
   return length;
+}
+
+// Calls `use` with the field of each record; false when the records do not have it.
+template <typename Use>
+bool forEachField(const KXPMO& options, const PutMsgRecords& records, std::int32_t field, Use use) {
+  if (records.Records == nullptr || (options.PutMsgRecFields & field) == 0) return false;
+  const std::size_t fieldsInFront = putMsgRecLength(options.PutMsgRecFields & (field - 1));
+  auto* place = static_cast<unsigned char*>(records.Records) + fieldsInFront;
+  for (std::int32_t i = 0; i < records.Count; ++i, place += putMsgRecLength(options.PutMsgRecFields))
+    use(place);
+  return true;
 }
 
 // The application's form of a descriptor that lies in a block as it travels. Strings and records stay in the
