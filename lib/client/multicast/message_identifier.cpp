@@ -59,6 +59,11 @@ ResultCode makeTemplate(const Work* work, Layout* layout) {
   return rcOk;
 }
 
+bool wantsMsgId(std::int32_t putOptions, const unsigned char identifier[24]) {
+  constexpr unsigned char none[24]{};
+  return (putOptions & KXPMO_NEW_MSG_ID) != 0 || std::memcmp(identifier, none, sizeof none) == 0;
+}
+
 }  // namespace
 
 std::int32_t rmcMakeMsgId(Work* work, unsigned char identifier[24]) {
@@ -81,12 +86,24 @@ std::int32_t rmcMakeMsgId(Work* work, unsigned char identifier[24]) {
 }
 
 std::int32_t giveIdentifiers(Work* work, std::int32_t putOptions, KXMD* descriptor) {
-  constexpr unsigned char none[sizeof descriptor->MsgId]{};
-  const bool wantsMsgId =
-      (putOptions & KXPMO_NEW_MSG_ID) != 0 || std::memcmp(descriptor->MsgId, none, sizeof none) == 0;
-  if (wantsMsgId && rmcMakeMsgId(work, descriptor->MsgId) != 0) return KXRC_RESOURCE_UNAVAILABLE;
+  if (wantsMsgId(putOptions, descriptor->MsgId) && rmcMakeMsgId(work, descriptor->MsgId) != 0)
+    return KXRC_RESOURCE_UNAVAILABLE;
   if ((putOptions & KXPMO_NEW_CORREL_ID) != 0) rmcMakeMsgId(work, descriptor->CorrelId);
   return KXRC_NONE;
+}
+
+std::int32_t giveIdentifiers(Work* work, const KXPMO& options, const KXMD& descriptor,
+                             const PutMsgRecords& records) {
+  std::int32_t why = KXRC_NONE;
+  forEachField(options, records, KXPMRF_MSG_ID, [&](unsigned char* identifier) {
+    if (wantsMsgId(options.Options, identifier) && rmcMakeMsgId(work, identifier) != 0)
+      why = KXRC_RESOURCE_UNAVAILABLE;
+  });
+  if ((options.Options & KXPMO_NEW_CORREL_ID) != 0)
+    forEachField(options, records, KXPMRF_CORREL_ID, [&](unsigned char* identifier) {
+      std::memcpy(identifier, descriptor.CorrelId, sizeof descriptor.CorrelId);
+    });
+  return why;
 }
 
 }  // namespace kx

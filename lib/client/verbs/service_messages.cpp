@@ -114,7 +114,9 @@ void servePut(VerbFrame& verb, ServiceRequest& request) {
     if (!changedIn.empty()) flow.SpiIn = changedIn.data();
   }
   exchange(verb, flow);
-  concludePut(verb, inSyncpoint, options, message.descriptor, request.hobj);
+  KXPMO withoutRecords = options;  // their offset does not count from a copy
+  withoutRecords.RecsPresent = 0;
+  concludePut(verb, inSyncpoint, withoutRecords, message.descriptor, request.hobj);
 
   hookAfter(verb, messageProtectionHooks.skxxPutAfter, put.addresses());
   if (!verb.failed()) message.giveTo(request.inOut);

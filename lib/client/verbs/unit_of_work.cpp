@@ -4,6 +4,7 @@
 
 #include "lib/client/connection/transaction_model.h"
 #include "lib/client/consume/consume.h"
+#include "lib/client/flows/structure_records.h"
 #include "lib/client/multicast/message_identifier.h"
 #include "lib/client/readahead/read_ahead.h"
 #include "lib/client/reconnect/reconnect.h"
@@ -21,6 +22,16 @@ bool isPersistent(const VerbFrame& verb, const KXMD& descriptor, const KXHOBJ* o
   std::int32_t compCode, reason;
   const RMOH* record = rccFindObjectHandle(verb.work, verb.connection, object, &compCode, &reason);
   return record == nullptr || record->DefPersistence == KXPER_PERSISTENT;
+}
+
+// As the queue manager was to do. Without identifiers, a get for the reply would take any message.
+bool nameMessages(const VerbFrame& verb, const KXPMO& options, KXMD* descriptor) {
+  if (descriptor == nullptr || giveIdentifiers(verb.work, options.Options, descriptor) != KXRC_NONE)
+    return false;
+  std::int32_t compCode, reason;
+  PutMsgRecords records;
+  return ResolvePMORecords(*verb.work->pSess, options, &records, &compCode, &reason) == KXRC_NONE &&
+         giveIdentifiers(verb.work, options, *descriptor, records) == KXRC_NONE;
 }
 
 // The options decide, and with one of them the message itself.
@@ -131,9 +142,7 @@ void noteMessageTaken(VerbFrame& verb, const KXGMO& options, const KXMD& descrip
 void decideInterruptedPut(VerbFrame& verb, bool inSyncpoint, const KXPMO& options, KXMD* descriptor,
                           const KXHOBJ* object) {
   if (inSyncpoint) return verb.fail(KXRC_UNIT_OF_WORK_BACKED_OUT);
-  // Without identifiers, a get for the reply would take any message.
-  const bool isNamed =
-      descriptor != nullptr && giveIdentifiers(verb.work, options.Options, descriptor) == KXRC_NONE;
+  const bool isNamed = nameMessages(verb, options, descriptor);
   if (!isNamed || isPersistent(verb, *descriptor, object)) verb.fail(KXRC_OUTCOME_UNKNOWN);
 }
 

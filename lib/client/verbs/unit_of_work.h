@@ -24,8 +24,8 @@ void concludePut(VerbFrame& verb, bool inSyncpoint, const KXPMO& options, KXMD* 
                  const KXHOBJ* object);
 
 // The answer once the connection is back: nobody knows whether the message arrived, and it is never sent
-// again. Outside syncpoint the descriptor gets the identifiers that the queue manager was to choose. `object`
-// is none for a put one, and the descriptor where the application gave none.
+// again. Outside syncpoint the descriptor and the put-message records get the identifiers that the queue
+// manager was to choose. `object` is none for a put one, and the descriptor where the application gave none.
 void decideInterruptedPut(VerbFrame& verb, bool inSyncpoint, const KXPMO& options, KXMD* descriptor,
                           const KXHOBJ* object);
 

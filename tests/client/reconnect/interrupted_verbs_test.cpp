@@ -151,6 +151,53 @@ TEST_P(InterruptedVerb, OfPutLeavesIdentifiersThatNoMessageHas) {
   EXPECT_EQ(identifiers.size(), 8U);
 }
 
+TEST_P(InterruptedVerb, OfPutToAListLeavesThemInItsRecords) {
+  struct Record {
+    unsigned char msgId[KX_MSG_ID_LENGTH];
+    unsigned char correlId[KX_MSG_ID_LENGTH];
+  };
+  const std::string chosen(KX_MSG_ID_LENGTH, 'c');
+  KXObjectRecord names[]{{"Q", ""}, {"R", ""}, {"R", ""}};
+  KXOD od = queueNamed("");
+  od.Version = 2;
+  od.RecsPresent = std::size(names);
+  od.ObjectRecPtr = names;
+  KXHOBJ list = KXHOBJ_NONE;
+  queueManager_.defineQueue("R");
+  KXOPEN(application_.hconn, &od, KXOO_OUTPUT, &list, &answer_.compCode, &answer_.reason);
+  ASSERT_EQ(answer_, done);
+  queueManager_.put("Q", {"another's"});
+  for (const Step step : {Step::put, Step::putOne}) {
+    for (const std::int32_t options : {0, KXPMO_NEW_MSG_ID | KXPMO_NEW_CORREL_ID}) {
+      sent_ = KXMD_DEFAULT;
+      sent_.Persistence = KXPER_NOT_PERSISTENT;
+      Record records[std::size(names)]{};
+      chosen.copy(reinterpret_cast<char*>(records[2].msgId), chosen.size());
+      KXPMO pmo = putOptions(KXPMO_NO_SYNCPOINT | options);
+      pmo.Version = 2;
+      pmo.RecsPresent = std::size(names);
+      pmo.PutMsgRecFields = KXPMRF_MSG_ID | KXPMRF_CORREL_ID;
+      pmo.PutMsgRecPtr = records;
+      interrupt(step);
+      if (step == Step::put)
+        KXPUT(application_.hconn, list, &sent_, &pmo, 1, "x", &answer_.compCode, &answer_.reason);
+      else
+        KXPUT1(application_.hconn, &od, &sent_, &pmo, 1, "x", &answer_.compCode, &answer_.reason);
+      EXPECT_EQ(answer_, done);
+
+      std::set<std::string> identifiers;
+      for (const Record& record : records) {
+        identifiers.emplace(std::begin(record.msgId), std::end(record.msgId));
+        std::ranges::copy(record.msgId, sent_.MsgId);
+        EXPECT_EQ(getBy(KXMO_MSG_ID), failed(KXRC_NO_MSG_AVAILABLE));
+        EXPECT_TRUE(std::ranges::equal(record.correlId, sent_.CorrelId));
+      }
+      EXPECT_EQ(identifiers.size(), std::size(names));
+      EXPECT_EQ(identifiers.contains(chosen), options == 0);
+    }
+  }
+}
+
 TEST_P(InterruptedVerb, OfCommitHasAnUnknownOutcome) {
   ASSERT_EQ(application_.put(queue_, "x", KXPMO_SYNCPOINT), done);
   interrupt(Step::commit);

@@ -66,6 +66,7 @@ TEST_F(UnitsOfWork, AndPersistenceDecideWhatAnInterruptedPutAnswers) {
     kx::VerbFrame verb{kx::VerbKind{}, &answer.compCode, &answer.reason};
     verb.work = kx::xihQueryThreadEntry2()->workArea;
     verb.connection = &connection();
+    verb.work->pSess = connection().pSess;
     kx::decideInterruptedPut(verb, inSyncpoint, putOptions(0), md, hobj);
     return answer;
   };
