@@ -145,8 +145,8 @@ void append(CommsTraceBuffer& buffer, int direction, const char* data, std::uint
 }  // namespace
 
 std::uint32_t tracedLength(int direction, const char* segment, std::uint32_t end, std::uint32_t from) {
-  const bool isSecret = threadSendsSecret() || SecretTraffic::isUnderWay();
-  const auto shown = isSecret ? headerLengthOf(segment, end) : shownLength(direction, segment, end);
+  const bool onlyHeader = tracedDataLength() == 0 || SecretTraffic::isUnderWay();
+  const auto shown = onlyHeader ? headerLengthOf(segment, end) : shownLength(direction, segment, end);
   return std::max(shown, from) - from;
 }
 

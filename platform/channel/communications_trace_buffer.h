@@ -33,7 +33,7 @@ struct CommsTraceRecord {
 // `from` up to `end`. So a segment that passes in pieces is judged by its header each time.
 
 // How many of the bytes a trace or dump may show: those in front of the first password, or of the first word
-// of a security exit.
+// of a security exit. Only a segment's header where message data must not show at all.
 std::uint32_t tracedLength(int direction, const char* segment, std::uint32_t end, std::uint32_t from = 0);
 
 // Records the bytes, if the conversation asks for it, with blanks in place of those that must not be shown.

@@ -1,6 +1,8 @@
 // What a verb leaves for whoever looks for a fault: its trace and the connection's call history.
 #include "platform/common/trace.h"
 
+#include <array>
+#include <filesystem>
 #include <mutex>
 
 #include "lib/client/records/connection_record.h"
@@ -145,6 +147,41 @@ TEST_F(Traces, ShowOfAMessageWhatTheSettingAllows) {
   const Lines bothEnds{"00000000", "00000010", "00000020", "00000030", "..............",
                        "00000000", "00000010", "00000020", "00000030"};
   EXPECT_EQ(dumped(-2), bothEnds);
+}
+
+// A reply of a type that nobody expects leaves a failure record, and ends the session with its last segments.
+class RecordsWithoutData : public VerbTest {
+ protected:
+  RecordsWithoutData() : VerbTest({.conversationsPerSocket = 0}) {}
+  void prepare() override {
+    setenv("ZVT_TRACE", ("on,detail,data=0,file=" + directory_.file("trace")).c_str(), 1);
+    directory_.write("client.ini", "TCP:\n  CommsTraceBufferSize=100000\n");
+  }
+  static bool showsMessage(std::string_view text) {
+    return std::ranges::any_of(std::array{"@@@", "404040", "40 40 40"},
+                               [&](std::string_view part) { return text.find(part) != text.npos; });
+  }
+};
+
+TEST_F(RecordsWithoutData, HoldNoWordOfAMessage) {
+  constexpr std::size_t type = 9;
+  std::string message(200, '@');
+  ASSERT_EQ(application_.put(queue_, message), done);
+  ASSERT_EQ(application_.get(queue_, &message), done);
+  ASSERT_EQ(application_.put(queue_, message), done);
+  queueManager_.failNext(standin::Step::get, {.edit = [](standin::Bytes& reply) { reply[type] = 0x96; }});
+  EXPECT_EQ(application_.get(queue_, &message).compCode, KXCC_FAILED);
+
+  std::string kinds;
+  for (const char* kind : {"trace", "failures.", "R"}) {
+    for (const auto& file : std::filesystem::recursive_directory_iterator(directory_.path())) {
+      if (!file.is_regular_file() || !file.path().filename().string().starts_with(kind)) continue;
+      kinds += kind;
+      EXPECT_FALSE(showsMessage(directory_.read(file.path().lexically_relative(directory_.path()).string())))
+          << file.path();
+    }
+  }
+  EXPECT_EQ(kinds, "tracefailures.R");
 }
 
 TEST_F(Traces, TellThatAnArgumentIsMissing) {
