@@ -1,5 +1,6 @@
 #include "lib/client/multicast/configuration.h"
 
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -40,10 +41,10 @@ std::int32_t keywordOr(std::span<const Keyword> keywords, std::string_view text,
   return otherwise;
 }
 
-std::int32_t numberIn(std::string_view text) {
+std::optional<std::int32_t> numberIn(std::string_view text) {
   text = trimmed(text);
   if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
-  return leadingNumber(text);
+  return takeNumber(&text);
 }
 
 // One line of the stanza. Each function sets its field if the line has that key.
@@ -53,8 +54,13 @@ struct Setting {
 
   bool is(std::string_view key) const { return xcsCompareKeyStrings(Key, key); }
 
-  void number(std::string_view key, std::int32_t* field, std::span<const Keyword> keywords = {}) const {
-    if (is(key)) *field = keywordOr(keywords, Value, numberIn(Value));
+  void number(std::string_view key, std::int32_t* field) const {
+    if (is(key)) *field = numberIn(Value).value_or(0);
+  }
+
+  // A misspelt keyword must not count as 0, which may be another one.
+  void number(std::string_view key, std::int32_t* field, std::span<const Keyword> keywords) const {
+    if (is(key)) *field = keywordOr(keywords, Value, numberIn(Value).value_or(*field));
   }
 
   void text(std::string_view key, std::span<char> field) const {
