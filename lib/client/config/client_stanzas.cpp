@@ -229,6 +229,13 @@ Setting storeOcspAuthentication(const SettingLine& line) {
   return Setting::stored;
 }
 
+// Any word but "yes" switches these checks off, and some of them sound like yes.
+template <std::uint32_t check>
+Setting storeCheck(const SettingLine& line) {
+  if (!startsWith(line.value, 'y') && !startsWith(line.value, 'n')) logBadLine(line);
+  return bitIfYes<&Config::TlsFlags, check>(line);
+}
+
 Setting storeProxyName(const SettingLine& line) {
   xtr_parms("SSLHTTPProxyName INI parameter has been read (%s)", withoutUser(line.value).c_str());
   return keptText<&Config::SSLHTTPProxyName>(line);
@@ -251,10 +258,10 @@ constexpr SettingKey sslKeys[] = {
     {"ClientRevocationChecks", storeRevocationChecks},
     {"AltHTVit", [](auto&) { return Setting::stored; }},
     {"AllowOutboundSNI", bitUnlessNo<&Config::TlsFlags, tlsOutboundServerName>},
-    {"CDPCheckExtensions", bitIfYes<&Config::TlsFlags, tlsCheckCrlExtensions>},
-    {"StrictBasicConstraintsValidation", bitIfYes<&Config::TlsFlags, tlsStrictBasicConstraints>},
+    {"CDPCheckExtensions", storeCheck<tlsCheckCrlExtensions>},
+    {"StrictBasicConstraintsValidation", storeCheck<tlsStrictBasicConstraints>},
     {"OCSPAuthentication", storeOcspAuthentication},
-    {"OCSPCheckExtensions", bitIfYes<&Config::TlsFlags, tlsCheckOcspExtensions>},
+    {"OCSPCheckExtensions", storeCheck<tlsCheckOcspExtensions>},
     {"SSLHTTPProxyName", storeProxyName},
     {"AllowSSLV3", bitIfYes<&Config::TlsFlags, tlsAllowSslV3>},
     {"AllowWeakCipherSpec", storeWeakCipherSpec},

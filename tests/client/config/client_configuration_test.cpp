@@ -282,6 +282,30 @@ TEST_F(ClientConfiguration, ABadLineHidesNoneBehindIt) {
   }
 }
 
+TEST_F(ClientConfiguration, AWordThatIsNeitherYesNorNoSwitchesACheckOffAndIsLogged) {
+  setenv("KXNOSTANZACACHE", "", 1);
+  const std::pair<const char*, std::uint32_t> checks[] = {
+      {"CDPCheckExtensions", kx::tlsCheckCrlExtensions},
+      {"StrictBasicConstraintsValidation", kx::tlsStrictBasicConstraints},
+      {"OCSPCheckExtensions", kx::tlsCheckOcspExtensions}};
+  const std::tuple<const char*, bool, bool> values[] = {
+      {"true", false, true}, {"1", false, true}, {"Yes", true, false}, {"no", false, false}};
+  for (const auto& [key, bit] : checks) {
+    for (const auto& [value, isOn, isLogged] : values) {
+      const std::string line = std::string(key) + "=" + value;
+      writeFile("SSL:\n" + line + "\n");
+      const auto before = directory_.read("data/errors/error.log").size();
+      kx::Work work;
+      work.Flags = kx::workClientThread;
+      EXPECT_EQ(0, kx::cprReadClientConfig(&work, "*", &work.Configuration, &work.Error));
+      EXPECT_EQ(isOn, (work.Configuration.TlsFlags & bit) != 0) << line;
+      const std::string logged = directory_.read("data/errors/error.log").substr(before);
+      EXPECT_EQ(isLogged, logged.find(" is not valid (" + std::string(key) + ", SSL)") != std::string::npos)
+          << line << ": " << logged;
+    }
+  }
+}
+
 TEST_F(ClientConfiguration, ABadLineOfSecurityIsAnError) {
   writeFile("Security:\nOther=1\nDisableClientZEV=yes\n");
   EXPECT_EQ(kx::badConfigurationLine, readClient());
