@@ -80,7 +80,7 @@ TEST_F(HeldAnnouncer, AQueuedEventOwnsAllThatItPointsTo) {
     seen += static_cast<const char*>(event.event_params[0]);
     if (event.type == VYR_PORT_REMOVED) seen += static_cast<const Port*>(event.event_params[1])->name;
     if (event.type != VYR_REPAIR_DELAY) return;
-    EXPECT_EQ(event.nparams, VYR_MAX_EVENT_PARAMS);
+    EXPECT_EQ(event.nparams, 2);
     std::array<std::int32_t, 3> words;
     std::memcpy(words.data(), event.event_params[1], sizeof words);
     EXPECT_EQ(words, (std::array{5, 0, 0})) << "what the raiser did not give is zero";
@@ -88,7 +88,7 @@ TEST_F(HeldAnnouncer, AQueuedEventOwnsAllThatItPointsTo) {
 
   std::string text = "removed ", name = "segment, ";
   put_app_event(announcer, listener, VYR_PORT_REMOVED, {text, {Port{1, name.c_str()}, keepName}});
-  put_app_event(announcer, listener, VYR_REPAIR_DELAY, {"delay", 5, 2, 3, 4, 5, 6, 7, 8});
+  put_app_event(announcer, listener, VYR_REPAIR_DELAY, {"delay", 5});
   text[0] = name[0] = '?';
   deliverAll();
   EXPECT_EQ(seen, "removed segment, delay");

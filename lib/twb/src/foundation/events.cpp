@@ -1,6 +1,7 @@
 #include "lib/twb/src/foundation/events.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cstring>
 #include <new>
 
@@ -34,6 +35,13 @@ constexpr ParameterSizes parameterSizes[] = {
      {structureParameter}},
 };
 
+// Whoever passes an event on goes by the table, so a parameter without its row gets lost there.
+[[maybe_unused]] bool isAsTheTableSays(const EventParameter& parameter, int sizeInTable) {
+  if (parameter.isText || sizeInTable == textParameter)
+    return parameter.isText && sizeInTable == textParameter;
+  return sizeInTable == structureParameter || parameter.size <= static_cast<std::size_t>(sizeInTable);
+}
+
 void* keepParameter(EventArea& area, const EventParameter& parameter, int sizeInTable) {
   if (parameter.isText)
     return area.keepText(parameter.data != nullptr ? static_cast<const char*>(parameter.data) : "");
@@ -52,7 +60,9 @@ bool fill(QueuedEvent& copy, const vyrEvent& event, EventParameters parameters) 
   copy.parameters = {};
   for (std::size_t index = 0; index < count; ++index) {
     const EventParameter& parameter = parameters.begin()[index];
-    void* kept = keepParameter(copy.area, parameter, event_param_size(event.type, index));
+    const int size = event_param_size(event.type, index);
+    assert(isAsTheTableSays(parameter, size));
+    void* kept = keepParameter(copy.area, parameter, size);
     copy.parameters[index] = copy.area.overflowed() ? const_cast<void*>(parameter.data) : kept;
   }
   return !copy.area.overflowed();
