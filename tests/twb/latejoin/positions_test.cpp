@@ -1,8 +1,19 @@
 // The positions of a durable subscription reach whichever manager there is, however many they are.
+#include "lib/twb/src/coordination/positions.h"
+
 #include "tests/twb/latejoin/rig.h"
 
 namespace late_join {
 namespace {
+
+TEST(Positions, AreToldInTwoUpdatesSinceOneMayBeLost) {
+  kx::twb::cm::Positions positions;
+  positions.change({});
+  for (const std::size_t told : {1, 1, 0}) {
+    EXPECT_EQ(positions.forUpdate().size(), told);
+    positions.noteUpdate();
+  }
+}
 
 TEST(Positions, OfAThousandTransmittersAreAllKeptAndNoneIsSentWithoutNeed) {
   constexpr int Transmitters = 1000;
