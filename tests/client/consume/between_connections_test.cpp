@@ -65,6 +65,41 @@ TEST_F(BetweenConnections, NeverCommitAMessageThatAConsumerIsAboutToBackOut) {
   }
 }
 
+// A thread that puts and commits waits while the last calls of a stop are made, and is refused while
+// consumption runs.
+TEST_F(BetweenConnections, NeverCommitForAThreadWhatAConsumerIsAboutToBackOut) {
+  constexpr std::size_t messages = 500;
+  begin({}, KXCNO_HANDLE_SHARE_BLOCK);
+  queueManager_->defineQueue("OUT");
+  for (std::size_t i = 0; i < messages; ++i) supply({"one"});
+  Listener consumer;
+  std::atomic<int> attempts = 0, commits = 0;
+  consumer.action = [&](const Call& call) {
+    if (!call.hasMessage()) return;
+    // The thread gets the time for a whole unit of work, unless it has to wait for this call.
+    for (int i = 0, before = attempts; i < 300 && attempts < before + 2; ++i) std::this_thread::yield();
+    backOut(call);
+  };
+  ASSERT_EQ(consumer.consume(hconn(), open(0), KXGMO_SYNCPOINT), done);
+  {
+    const std::jthread thread([&, mine = *application_](const std::stop_token& end) mutable {
+      while (!end.stop_requested()) {
+        mine.put1("OUT", "of the thread", KXPMO_SYNCPOINT);
+        if (mine.commit() == done) ++commits;
+        ++attempts;
+      }
+    });
+    for (int round = 0; round < 300; ++round) {
+      for (const std::int32_t operation : {KXOP_START, KXOP_STOP})
+        EXPECT_EQ(control(hconn(), operation), done);
+      EXPECT_TRUE(eventually([&, before = commits.load()] { return commits > before; }));
+    }
+  }
+  EXPECT_EQ(application_->disconnect(), done);
+  EXPECT_EQ(queueManager_->depth("Q"), messages);
+  end();
+}
+
 // A stop that cannot wait for the other dispatcher makes the last calls inside the callback.
 TEST_F(BetweenConnections, NeverCommitTheMessageOfTheCallbackInsideWhichTheyRun) {
   ASSERT_NO_FATAL_FAILURE(beginBoth(KXCNO_HANDLE_SHARE_BLOCK));
