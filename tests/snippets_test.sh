@@ -20,7 +20,7 @@ extern KXOD descriptor;
 extern KXMD sent, received;
 extern KXPMO putOptions;
 extern KXGMO getOptions;
-extern const char *address, *text;
+extern const char *address, *text, *user, *password;
 extern char buffer[100];
 extern int32_t length, compCode, reason;
 extern int rmid;

@@ -57,6 +57,9 @@ typedef struct KXCXP {
 //
 // The data are in the agent buffer. An exit that answers with KXXF_USE_EXIT_BUFFER puts the address of its
 // own data into exitBuffer; the client hands length and address back in the next call.
+//
+// Exits of several sockets run at once, so nothing of theirs may lie in static variables: it belongs where
+// ExitUserArea points. An exception out of an exit breaks the connection or ends the process.
 typedef void (*KXChannelExit)(KXCXP* parameters, KXCD* definition, int32_t* dataLength,
                               int32_t* agentBufferLength, void* agentBuffer, int32_t* exitBufferLength,
                               void** exitBuffer);

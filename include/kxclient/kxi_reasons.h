@@ -18,7 +18,7 @@
 #define KXRC_NOT_ALLOWED_HERE 2012           // forked process, exit or callback, or a verb that clients lack
 #define KXRC_FEEDBACK_INVALID 2014           // multicast put
 #define KXRC_GET_INHIBITED 2016
-#define KXRC_CONNECTION_HANDLE_INVALID 2018  // unknown handle
+#define KXRC_CONNECTION_HANDLE_INVALID 2018  // unknown handle, or one of another thread
 #define KXRC_OBJECT_HANDLE_INVALID 2019
 #define KXRC_INT_ATTR_COUNT_INVALID 2021      // above 256 or negative
 #define KXRC_INT_ATTR_COUNT_TOO_SMALL 2022    // warning

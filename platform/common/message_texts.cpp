@@ -427,7 +427,7 @@ constexpr MessageText texts[] = {
     {0x20009657, "The key repository[ {T3}] for channel {T1} cannot be opened ({T2}, toolkit code {N1}). Name it without the ending .kdb, and check that this user may read it."},
     {0x20009658, "This end's certificate cannot be used on channel {T1} ({T2}, toolkit code {N1}). It and its issuers need keys as strong as RSA of 2048 bits, and signatures other than SHA-1."},
     {0x20009660, "The password of the key repository[ {T3}] for channel {T1} cannot be used, or the repository is damaged ({T2}, toolkit code {N1}). The .sth file must hold it in its first line, belong to this user or root, give no rights to others and not be writable by the group."},
-    {0x20009661, "The partner of channel {T1} has sent a TLS alert, or a record that is damaged or out of place ({T2}, toolkit code {N1}). Its own log may tell more: it may have refused this end's certificate, or a key reset."},
+    {0x20009661, "The partner of channel {T1} has sent a TLS alert, or a record that is damaged or out of place ({T2}, toolkit code {N1}). Its own log may tell more: it may have refused this end's certificate, or a key reset. A process reads its certificate once: restart it after a renewal."},
     {0x20009662, "Channel {T1} and its partner have no TLS version in common, or the partner does not offer secure renegotiation ({T2}, toolkit code {N1})."},
     {0x20009663, "The partner of channel {T1} has shown another certificate at a reset of the secret key ({T2}, toolkit code {N1})."},
     {0x20009664, "TLS call {T2} failed on channel {T1}[ ({T3})]; the toolkit's return code is {N1}."},
