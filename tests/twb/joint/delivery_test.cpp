@@ -188,6 +188,23 @@ TEST(JointRun, StreamsThatStartWhileEventsAreHeldUpAreAnnouncedBeforeTheyDeliver
   EXPECT_TRUE(std::ranges::all_of(inbox.deliveries(), &Delivery::wasAnnounced));
 }
 
+// As while a switch learns that the receiver has joined the group.
+TEST(JointRun, LateJoinerGetsAllOfATopicOfWhichItHearsTheEndFirst) {
+  Network network(2);
+  network.wire().setRule([ended = false](const Crossing& crossing) mutable {
+    ended |= crossing.type == Type::spm && crossing.frame.packet().has(OptionType::fin);
+    return ended ? Pass : Drop;
+  });
+  Receiver receiver(&network[1], Multicast);
+  const Inbox inbox(receiver);
+  Transmitter transmitter(&network[0], Multicast);
+  Outlet outlet(transmitter);
+  const Series sent = ofOneSize(10);
+  outlet.submit(sent);
+  outlet.close(60000);
+  EXPECT_TRUE(gets(inbox, sent));
+}
+
 TEST(JointRun, FailoverDeliversEachNumberOnceThoughAPrimaryIsKilled) {
   constexpr int count = 600;
   Network network(3);

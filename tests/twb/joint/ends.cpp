@@ -194,8 +194,8 @@ void Outlet::submit(const std::vector<Bytes>& messages) {
   for (const Bytes& message : messages) submit(message);
 }
 
-void Outlet::close() {
-  CALL(vyrTxCloseTopic, &handle, 0);
+void Outlet::close(std::int32_t lingerMilli) {
+  CALL(vyrTxCloseTopic, &handle, lingerMilli);
 }
 
 vyrTxTopicStatistics Outlet::statistics() const {

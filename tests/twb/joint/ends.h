@@ -135,7 +135,7 @@ class Outlet {
   // Gives the number of the last packet.
   std::uint32_t submit(const Bytes& data, const Change<vyrTxMessage>& change = nullptr);
   void submit(const std::vector<Bytes>& messages);
-  void close();
+  void close(std::int32_t lingerMilli = 0);
   vyrTxTopicStatistics statistics() const;
 
   vyrTxTopicHandle handle{};

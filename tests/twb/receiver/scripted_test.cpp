@@ -340,6 +340,19 @@ TEST_F(Scripted, NothingBeforeTheFirstDataPacketIsOwed) {
   EXPECT_TRUE(inbox.lost(2));
 }
 
+TEST_F(Scripted, StreamThatBeginsWithItsEndIsTakenForWhatALateJoinCanStillGet) {
+  start();
+  Inbox& inbox = subscribe("t");
+  ScriptedSender withoutJoin = sender("t"), withoutData = sender("t"), whole = sender("t");
+  withoutData.join = whole.join = 1;
+  for (ScriptedSender* from : {&withoutJoin, &whole}) from->batch({"1"});
+  for (ScriptedSender* from : {&withoutJoin, &withoutData, &whole}) from->send(from->spm(true));
+  whole.repair(whole.next(Type::nak).value());
+  EXPECT_EQ(inbox.messages(1), Texts{"1"});
+  EXPECT_EQ(inbox.events(VYR_CLOSED_TRANS).size(), 1u);
+  EXPECT_EQ(inbox.events(VYR_NEW_SOURCE).size(), 1u);
+}
+
 TEST_F(Scripted, TimeOutDeliversWhatLiesBehindAGapAndTellsTheLossFirst) {
   start({"SYNCEVENTLEVEL=0", "REPAIRDELAYEVENTTIMEMILLI=1"});
   Inbox& inbox = subscribe("t");

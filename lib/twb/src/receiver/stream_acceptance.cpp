@@ -86,8 +86,10 @@ bool hasSoundOptions(const Arrival& arrival) {
   return rejectSender(arrival, Mishap::badOption);
 }
 
-bool isStillOpen(const Arrival& arrival) {
-  if (!arrival.packet.options.fin) return true;
+// A stream that has ended can still repair what a late join asks for.
+bool hasMoreToBring(const Arrival& arrival) {
+  const std::optional<SequenceNumber>& join = arrival.packet.options.join;
+  if (!arrival.packet.options.fin || (join && !join->after(arrival.packet.lead))) return true;
   vyr_log(arrival.instance.logger, message::closedAlready, streamIdText(arrival.packet.streamId));
   reject_stream(arrival.instance, arrival.packet.streamId);
   return false;
@@ -441,7 +443,7 @@ StreamRef check_new_stream(const Arrival& arrival) {
     return nullptr;
   }
   if (!isOfStartingType(arrival) || !isForOurRawPort(arrival) || !hasSoundOptions(arrival) ||
-      !isStillOpen(arrival))
+      !hasMoreToBring(arrival))
     return nullptr;
 
   // The same stream may have come in on another port meanwhile.

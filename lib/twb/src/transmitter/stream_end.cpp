@@ -40,8 +40,8 @@ bool owesItsEnd(const vyrTxTopic& topic) {
   return !topic.sender.end.told && isAtEnd(topic);
 }
 
-// Receivers refuse a stream that begins with its end. And a unicast receiver that has not taken the stream
-// yet may still be owed the history.
+// Without late join, receivers refuse a stream that begins with its end. And a unicast receiver that has not
+// taken the stream yet may still be owed the history.
 bool takeFin(vyrTxTopic& topic) {
   if (!isAtEnd(topic)) return false;
   const bool isFirst = isFirstForSomebody(topic);
