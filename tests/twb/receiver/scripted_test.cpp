@@ -368,6 +368,18 @@ TEST_F(Scripted, TimeOutDeliversWhatLiesBehindAGapAndTellsTheLossFirst) {
   EXPECT_EQ(statistics().total_packets_lost, 3u);
 }
 
+TEST_F(Scripted, TimesOutThoughOtherReceiversStillAskForRepairs) {
+  start();
+  Inbox& inbox = subscribe("t");
+  ScriptedSender from = sender("t");
+  from.info.heartbeatTimeoutMilli = 200;
+  sendPackets(from, 3, {2});
+  EXPECT_TRUE(eventually([&] {
+    from.send(from.foreignNak({2}));
+    return !inbox.events(VYR_HEARTBEAT_TIMEOUT).empty();
+  }));
+}
+
 TEST_F(Scripted, PacketThatBreaksALimitIsLostWhole) {
   start();
   Inbox& inbox = subscribe("t", [](auto& topic) { topic.enable_msg_properties = 1; });

@@ -117,6 +117,7 @@ struct ReceivedPacket {
   bool isOdata() const { return header.type == PacketType::odata; }
   bool isRdata() const { return header.type == PacketType::rdata; }
   bool isData() const { return isOdata() || isRdata(); }
+  bool isFromReceiver() const { return header.type == PacketType::nak || header.type == PacketType::ack; }
   bool hasOptions() const { return (header.options & optionsPresent) != 0; }
 };
 

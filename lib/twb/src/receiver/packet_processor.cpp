@@ -57,10 +57,10 @@ void followRoute(const Arrival& arrival, Route& route) {
 // With the stream lock.
 void dispatch(Arrival& arrival, vyrRxStream& stream) {
   if (!takesPackets(arrival, stream)) return;
-  stream.lastActivity = arrival.instance.clock;
+  const ReceivedPacket& packet = arrival.packet;
+  if (!packet.isFromReceiver()) stream.lastActivity = arrival.instance.clock;
   followRoute(arrival, stream.route);
 
-  const ReceivedPacket& packet = arrival.packet;
   if (packet.isSpm()) return handle_spm_packet(arrival, stream);
   if (packet.isData()) return process_data_packet(arrival, stream);
   if (!stream.hasData()) return;
