@@ -31,44 +31,87 @@ Change<vyrTxTopicParameters> as(int reliability, int feedback) {
   };
 }
 
-TEST_P(FailoverTo, LosesNotEvenTheMessageInWhichThePrimaryDied) {
-  Network network(3);
-  const Rule rough = roughWire(1);
-  network.wire().setRule(rough);
-  Receiver receiver(&network[2], Multicast);
-  const Inbox inbox(receiver, [](auto& topic) { topic.reliability_level = VYR_RELIABLE_FAILOVER; });
-  Transmitter doomed(&network[0], Multicast), heir(&network[1], Multicast);
-  Outlet primary(doomed, as(VYR_RELIABLE_FAILOVER_PRIM, VYR_FEEDBACK_NAK));
-  Outlet backup(heir, as(GetParam().reliability, GetParam().feedback));
+// One stream may well have lost packets whose messages came by the other.
+void expectAll(const Series& sent, const Inbox& inbox) {
+  inbox.waitFor(sent.size());
+  EXPECT_TRUE(same(inbox.data(), sent));
+  EXPECT_EQ(inbox.events.count(VYR_MESSAGE_LOSS), 0);
+}
 
+// A topic on host 2 hears a primary on host 0 and its backup on host 1.
+struct Pair {
+  explicit Pair(const Backup& kind, const Keys& keys = {}, int primaryTimeout = 120000)
+      : receiver(&network[2], Multicast, keys),
+        primary(doomed,
+                [=](vyrTxTopicParameters& topic) {
+                  as(VYR_RELIABLE_FAILOVER_PRIM, VYR_FEEDBACK_NAK)(topic);
+                  topic.heartbeat_timeout_milli = primaryTimeout;
+                }),
+        backup(heir, as(kind.reliability, kind.feedback)) {}
+
+  void submit(const Series& messages) {
+    primary.submit(messages);
+    backup.submit(messages);
+  }
+  void silencePrimary() {
+    network.wire().setRule([](const Crossing& crossing) { return crossing.from == 0 ? Drop : Pass; });
+  }
+  void takeOver() const { setReliability(backup.handle, VYR_RELIABLE_FAILOVER_PRIM); }
+
+  Network network{3};
+  Receiver receiver;
+  const Inbox inbox{receiver, [](auto& topic) { topic.reliability_level = VYR_RELIABLE_FAILOVER; }};
+  Transmitter doomed{&network[0], Multicast}, heir{&network[1], Multicast};
+  Outlet primary, backup;
+};
+
+TEST_P(FailoverTo, LosesNotEvenTheMessageInWhichThePrimaryDied) {
+  Pair pair(GetParam());
+  Wire& wire = pair.network.wire();
+  const Rule rough = roughWire(1);
+  wire.setRule(rough);
   Series sent = ofOneSize(200, 300);
   std::uint32_t last = 0;
   for (const Bytes& message : sent) {
-    last = primary.submit(message);
-    backup.submit(message);
+    last = pair.primary.submit(message);
+    pair.backup.submit(message);
   }
-  ASSERT_TRUE(inbox.waitFor(sent.size()));
+  ASSERT_TRUE(pair.inbox.waitFor(sent.size()));
 
   // In about 150 pieces.
   sent.push_back(numberedMessage(200, 200000));
-  network.wire().setRule([=, dead = false](const Crossing& crossing) mutable {
+  wire.setRule([=, dead = false](const Crossing& crossing) mutable {
     dead |= crossing.from == 0 && crossing.type == Type::odata && crossing.sequence > last + 70;
     return dead && crossing.from == 0 ? Drop : rough(crossing);
   });
-  primary.submit(sent.back());
-  backup.submit(sent.back());
+  pair.submit({sent.back()});
   if (GetParam().feedback == VYR_FEEDBACK_WAIT1_ACK) {
-    const std::size_t acks = network.wire().count(Type::ack);
-    ASSERT_TRUE(eventually([&] { return network.wire().count(Type::ack) > acks + 10; }));
+    const std::size_t acks = wire.count(Type::ack);
+    ASSERT_TRUE(eventually([&] { return wire.count(Type::ack) > acks + 10; }));
   }
 
-  setReliability(backup.handle, VYR_RELIABLE_FAILOVER_PRIM);
+  pair.takeOver();
   for (const Bytes& message : ofOneSize(100, 300, 201)) {
-    backup.submit(message);
+    pair.backup.submit(message);
     sent.push_back(message);
   }
-  EXPECT_TRUE(gets(inbox, sent));
-  EXPECT_EQ(inbox.events.count(VYR_MESSAGE_LOSS), 0);
+  expectAll(sent, pair.inbox);
+}
+
+TEST_P(FailoverTo, BringsWhatThePrimaryHasNotSentThoughNothingNewIsSubmitted) {
+  Pair pair(GetParam());
+  Series sent = ofOneSize(100);
+  pair.submit(sent);
+  ASSERT_TRUE(pair.inbox.waitFor(sent.size()));
+
+  pair.silencePrimary();
+  for (const Bytes& message : ofOneSize(350, AloneInAPacket, sent.size())) {
+    pair.backup.submit(message);
+    sent.push_back(message);
+  }
+  ASSERT_TRUE(eventually([&] { return pair.backup.statistics().txw_lead == std::ssize(sent); }));
+  pair.takeOver();
+  expectAll(sent, pair.inbox);
 }
 
 class ChangingRoles : public testing::TestWithParam<int> {};
@@ -104,14 +147,16 @@ TEST_P(ChangingRoles, LoseNothing) {
       if (number == last) silent = primary;
       submit(random.below(30) == 0 ? 20000 : 8 + random.below(600));
     }
-    setReliability(outlets[1 - primary]->handle, VYR_RELIABLE_FAILOVER_PRIM);
+    Outlet& heir = *outlets[1 - primary];
+    // Nothing is left to be sent then, or submitted until all has come.
+    const bool isQuiet = random.below(2) == 0;
+    ASSERT_TRUE(!isQuiet || eventually([&] { return heir.statistics().messages_sent == sent.size(); }));
+    setReliability(heir.handle, VYR_RELIABLE_FAILOVER_PRIM);
     setReliability(outlets[primary]->handle, VYR_RELIABLE_FAILOVER_BU);
     silent = -1;
+    ASSERT_TRUE(!isQuiet || inbox.waitFor(sent.size())) << "in round " << round;
   }
-  // One stream may well have lost packets whose messages came by the other.
-  inbox.waitFor(sent.size());
-  EXPECT_TRUE(same(inbox.data(), sent));
-  EXPECT_EQ(inbox.events.count(VYR_MESSAGE_LOSS), 0);
+  expectAll(sent, inbox);
 }
 
 }  // namespace

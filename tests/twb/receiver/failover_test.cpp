@@ -195,6 +195,37 @@ TEST_P(PlainBackup, RepairsWhatTheTopicLacks) {
   EXPECT_EQ(repairUntil(backup, 100), numbered(100));
 }
 
+TEST_F(Failover, BackupThatHadAllBeforeItWasHeardRepairsWhatTheTopicLacks) {
+  setRole(primary, mode::Primary);
+  setRole(backup, mode::Backup);
+  pack(backup, 10);
+  backup.send(backup.spm());
+  sendPackets(primary, 8);
+  ASSERT_EQ(inbox.messages(8).size(), 8u);
+  setRole(backup, mode::Primary);
+  backup.send(backup.spm());
+  EXPECT_EQ(repairUntil(backup, 10), numbered(10));
+}
+
+// Its primary was gone before the topic came.
+class OnlyABackup : public Failover, public testing::WithParamInterface<bool> {};
+INSTANTIATE_TEST_SUITE_P(TakesOver, OnlyABackup, testing::Bool(),
+                         [](const auto& byData) { return byData.param ? "ByData" : "BySpm"; });
+
+TEST_P(OnlyABackup, GivesALateJoinItsWholeHistory) {
+  setRole(backup, mode::Backup);
+  backup.join = 1;
+  pack(backup, 100);
+  backup.send(backup.spm());
+  settle();
+  setRole(backup, mode::Primary);
+  if (GetParam())
+    sendPackets(backup, 1);
+  else
+    backup.send(backup.spm());
+  EXPECT_EQ(repairUntil(backup, backup.lead), numbered(static_cast<int>(backup.lead)));
+}
+
 TEST_F(Failover, PlainBackupRepairsTheMessageInWhichItsPrimaryFailed) {
   const Bytes large = "in twenty pieces, and one is lost";
   setRole(primary, mode::Primary);

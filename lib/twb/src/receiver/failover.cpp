@@ -45,14 +45,27 @@ std::uint64_t firstWholeMessage(const vyrRxPacket& packet) {
   return packet.firstMessage + (piece && piece->offset > 0 ? 1 : 0);
 }
 
+bool hasBegun(const vyrRxTopic& topic) {
+  return topic.nextMessage != 1 || topic.packetsDelivered.total() != 0;
+}
+
 // A topic that has had nothing yet takes whatever comes first.
 bool lacksMessagesBefore(const vyrRxTopic& topic, const vyrRxPacket& packet) {
-  const bool runs = topic.nextMessage != 1 || topic.packetsDelivered.total() != 0;
-  return runs && firstWholeMessage(packet) > topic.nextMessage;
+  return hasBegun(topic) && firstWholeMessage(packet) > topic.nextMessage;
 }
 
 void noteTrail(vyrRxStream& stream, SequenceNumber trail) {
   stream.beginning.transmittersTrail = laterOf(stream.beginning.transmittersTrail, trail);
+}
+
+// Moves the window back, and has what it lacks from there on asked for.
+void reopenFrom(VyrRxInstance& instance, vyrRxStream& stream, SequenceNumber start) {
+  stream.trail = start;
+  stream.window.retreat(std::max(stream.window.first() - start, 0), [&](vyrRxPacket* packet) {
+    stream.counters.delivered.add();  // as far as the window's count goes: it will come again
+    bpool_put(*instance.packetPool, packet);
+  });
+  askFrom(instance, stream, start);
 }
 
 // False when there is nothing to be had from further back.
@@ -65,12 +78,7 @@ bool goBack(VyrRxInstance& instance, vyrRxStream& stream) {
 
   const SequenceNumber target = laterOf(trail, first - std::max(stream.lead.get() - first, leastWayBack));
   beginning.wentBackTo = target;
-  stream.trail = target;
-  stream.window.retreat(first - target, [&](vyrRxPacket* packet) {
-    stream.counters.delivered.add();  // as far as the window's count goes: it will come again
-    bpool_put(*instance.packetPool, packet);
-  });
-  askFrom(instance, stream, target);
+  reopenFrom(instance, stream, target);
   return true;
 }
 
@@ -79,6 +87,13 @@ bool goBack(VyrRxInstance& instance, vyrRxStream& stream) {
 // Where a stream that was a backup all along would go on.
 SequenceNumber presentOf(const vyrRxStream& stream) {
   return stream.lead.get() + (stream.topic->backtrack() > 0 ? 0 : 1);
+}
+
+// Of what the topic lacks, or of the last part of that: the look at the first packet goes back for the rest.
+SequenceNumber startOfTheLacked(const vyrRxStream& stream) {
+  if (!hasBegun(*stream.topic)) return stream.trail;
+  const SequenceNumber had = stream.ack.newestDelivered.packet;
+  return laterOf(laterOf(had + 1, stream.beginning.transmittersTrail), presentOf(stream) - leastWayBack);
 }
 
 void takeOver(VyrRxInstance& instance, vyrRxStream& stream, SequenceNumber start, const LogMessage& text) {
@@ -98,7 +113,9 @@ void takeOver(VyrRxInstance& instance, vyrRxStream& stream, SequenceNumber start
 
 void becomePrimaryByData(const Arrival& arrival, vyrRxStream& stream) {
   VyrRxInstance& instance = arrival.instance;
-  takeOver(instance, stream, arrival.packet.sequence, message::primaryByDataTrail);
+  // A topic that has had nothing yet takes all that the stream was joined for.
+  const SequenceNumber start = hasBegun(*stream.topic) ? arrival.packet.sequence : stream.trail.get();
+  takeOver(instance, stream, start, message::primaryByDataTrail);
   stream.counters.failovers.add();
   vyr_log(instance.logger, message::primaryByData, stream.idText, stream.mode.get());
   stream.mode = VYR_RELIABLE_FAILOVER_PRIM;
@@ -277,8 +294,15 @@ void takeFirstFailoverData(const Arrival& arrival, vyrRxStream& stream) {
 }
 
 void becomePrimaryBySpm(VyrRxInstance& instance, vyrRxStream& stream) {
-  if (stream.isBackup() && stream.trail.get() != stream.lead.get() + 1)
+  if (!stream.isBackup()) return;
+  if (stream.topic->isFailover() && stream.announced.first > stream.topic->nextMessage) {
+    // Its transmitter may have no more to send, so this is asked for at once.
+    const SequenceNumber start = startOfTheLacked(stream);
+    takeOver(instance, stream, start, message::sourceChanged);
+    if (start.before(stream.window.first())) reopenFrom(instance, stream, start);
+  } else if (stream.trail.get() != stream.lead.get() + 1) {
     takeOver(instance, stream, presentOf(stream), message::sourceChanged);
+  }
 }
 
 // ---- What may it acknowledge? ----
