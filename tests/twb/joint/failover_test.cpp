@@ -114,6 +114,25 @@ TEST_P(FailoverTo, BringsWhatThePrimaryHasNotSentThoughNothingNewIsSubmitted) {
   expectAll(sent, pair.inbox);
 }
 
+// By then the receiver would long have given up what a live primary does not repair.
+TEST_P(FailoverTo, FillsTheHoleThatThePrimaryLeftHoweverLateItTakesOver) {
+  constexpr int retries = 20;  // which take longer than a fifth of the time-out
+  Pair pair(GetParam(), {"NACKRETRIESNCF=20"}, 1000);
+  Wire& wire = pair.network.wire();
+  wire.setRule(dropAll(Type::rdata, dropOnce(Type::odata, {11})));
+  const Series sent = ofOneSize(20);
+  pair.submit(sent);
+  ASSERT_TRUE(pair.inbox.waitFor(10));
+  ASSERT_TRUE(wire.waitFor(Type::odata, 20));
+
+  pair.silencePrimary();
+  const std::size_t naks = wire.count(Type::nak);
+  eventually([&] { return wire.count(Type::nak) > naks + 2 * retries || pair.inbox.count() > 10; });
+  EXPECT_EQ(pair.inbox.count(), 10);
+  pair.takeOver();
+  expectAll(sent, pair.inbox);
+}
+
 class ChangingRoles : public testing::TestWithParam<int> {};
 INSTANTIATE_TEST_SUITE_P(Joint, ChangingRoles, testing::Values(1, 7, 11));
 

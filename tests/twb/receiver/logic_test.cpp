@@ -257,6 +257,19 @@ TEST_F(ReceiverStream, GivesUpAtEachLimit) {
             (std::vector{0, -50}));
 }
 
+TEST_F(ReceiverStream, OfAFailoverTopicGivesNothingUpWhileItsTransmitterMayHaveDied) {
+  const std::vector givenUp{0, 151, -301}, keptOpen{0, 151, 302, 453, 604};
+  settings.NackRetriesNCF = 0;
+  stream.heartbeatTimeout = 1000;
+  EXPECT_EQ(life(700), givenUp);
+  stream.topic->parameters.reliability_level = VYR_RELIABLE_FAILOVER;
+  EXPECT_EQ(life(700), keptOpen);
+  EXPECT_EQ(life(700, [&](int now, auto&) { stream.lastActivity = now / 100 * 100; }), givenUp);
+  stream.lastActivity = 0;
+  stream.heartbeatTimeout = 0;
+  EXPECT_EQ(life(700), givenUp);
+}
+
 TEST_F(ReceiverStream, DoesNotAskForWhatHasComeOrIsGone) {
   EXPECT_EQ(life(400, [&](int now, auto&) { stream.trail = SequenceNumber{now < 50 ? 12u : 13u}; }),
             (std::vector{0, -151}));

@@ -352,6 +352,12 @@ void followAsBackup(VyrRxInstance& instance, vyrRxStream& stream) {
 
 // ---- When may it go? ----
 
+bool leavesHolesOpen(const RxAdvanced& settings, const vyrRxStream& stream, std::uint64_t now) {
+  constexpr std::uint64_t suspicious = 5;  // this part of the time-out
+  const std::uint64_t allowed = allowedSilence(settings, stream);
+  return stream.topic->isFailover() && allowed != never && now > stream.lastActivity + allowed / suspicious;
+}
+
 bool awaitsOthers(VyrRxInstance& instance, vyrRxStream& stream, std::span<const StreamRef> streams) {
   const vyrRxTopic& topic = *stream.topic;
   StreamHold hold(stream.lock);

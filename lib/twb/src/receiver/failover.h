@@ -49,6 +49,10 @@ void followAsBackup(VyrRxInstance& instance, vyrRxStream& stream);
 
 // ---- When may it go? ----
 
+// Under the stream lock. True once its transmitter may have died: a successor may have what is missing, so
+// nothing is given up by retries until awaitsOthers decides.
+bool leavesHolesOpen(const RxAdvanced& settings, const vyrRxStream& stream, std::uint64_t now);
+
 // Also for the NAKGenerator. True for a stream that has timed out and still holds messages, while another
 // stream of its topic may bring some, too: then it hands out only what the topic has reached, or what nobody
 // will bring. Alone, it delivers its rest, and the gaps are told.

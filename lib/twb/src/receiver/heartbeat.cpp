@@ -18,10 +18,10 @@ bool isUnwanted(const vyrRxStream& stream) {
 
 // When the stream will have been silent for too long.
 std::uint64_t timeoutOf(const VyrRxInstance& instance, const vyrRxStream& stream) {
-  if (stream.heartbeatTimeout < 1) return never;
-  const std::int32_t timeout = std::max(stream.heartbeatTimeout, instance.advanced.HeartbeatTimeout.get());
+  const std::uint64_t allowed = allowedSilence(instance.advanced, stream);
+  if (allowed == never) return never;
   const RxPort& port = *stream.route.port;
-  return std::max(stream.lastActivity + timeout + 1,
+  return std::max(stream.lastActivity + allowed + 1,
                   port.socket.closing ? 0 : port.attendance.caughtUpAt(instance.clock));
 }
 
@@ -114,6 +114,11 @@ std::uint64_t checkHeartbeats(VyrRxInstance& instance, std::span<const StreamRef
   std::uint64_t next = instance.clock + longestInterval;
   for (const StreamRef& stream : streams) next = std::min(next, check(instance, *stream, streams));
   return next;
+}
+
+std::uint64_t allowedSilence(const RxAdvanced& settings, const vyrRxStream& stream) {
+  if (stream.heartbeatTimeout < 1) return never;
+  return static_cast<std::uint64_t>(std::max(stream.heartbeatTimeout, settings.HeartbeatTimeout.get()));
 }
 
 bool hasTimedOut(const VyrRxInstance& instance, const vyrRxStream& stream) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "lib/twb/src/foundation/clocks.h"
+#include "lib/twb/src/receiver/failover.h"
 #include "lib/twb/src/receiver/messages.h"
 
 namespace kx::twb::rx {
@@ -53,25 +54,29 @@ void takeOverheard(vyrNakElement& element, vyrRxStream& stream, const NakContext
             stream.idText, element.sequence, element.seenTime, element.timer);
 }
 
-NakStep endWait(vyrNakElement& element, vyrRxStream& stream, const NakContext& context) {
+// Counts the retry, and gives true when there have been enough.
+bool hasRetriedEnough(vyrNakElement& element, vyrRxStream& stream, const NakContext& context) {
   const RxAdvanced& settings = context.settings;
   if (const std::uint32_t most = settings.MaxNackRetries; most > 0 && element.retries() + 1 >= most) {
     logDetail(context, message::endedByRetries);
     stream.counters.endedByRetries.add();
-    return NakStep::retire;
+    return true;
   }
   const bool forNcf = element.state == NakState::NAK_WAIT_NCF;
   const std::uint32_t allowed = forNcf ? settings.NackRetriesNCF : settings.NackRetriesData;
-  if ((forNcf ? element.ncfRetries : element.dataRetries)++ > allowed) {
-    (forNcf ? stream.counters.endedByNcfRetries : stream.counters.endedByDataRetries).add();
-    // The transmitter of an acknowledging stream keeps the packet for us, so we keep asking.
-    if (!stream.acknowledges()) {
-      logDetail(context, forNcf ? message::endedByNcfRetries : message::endedByDataRetries);
-      return NakStep::retire;
-    }
-  }
+  if ((forNcf ? element.ncfRetries : element.dataRetries)++ <= allowed) return false;
+  (forNcf ? stream.counters.endedByNcfRetries : stream.counters.endedByDataRetries).add();
+  // The transmitter of an acknowledging stream keeps the packet for us, so we keep asking.
+  if (stream.acknowledges()) return false;
+  logDetail(context, forNcf ? message::endedByNcfRetries : message::endedByDataRetries);
+  return true;
+}
+
+NakStep endWait(vyrNakElement& element, vyrRxStream& stream, const NakContext& context) {
+  if (!leavesHolesOpen(context.settings, stream, context.now) && hasRetriedEnough(element, stream, context))
+    return NakStep::retire;
   element.state = NakState::NAK_BACKOFF;
-  element.timer = context.now + settings.NackTimeoutBOF;
+  element.timer = context.now + context.settings.NackTimeoutBOF;
   return NakStep::wait;
 }
 
