@@ -12,12 +12,14 @@ namespace kx {
 namespace {
 
 void endReconnection(RKXC* connection, ReconnectOutcome outcome, std::uint32_t marksThatGo) {
+  ReconnectionRecord& record = connection->Reconnection;
   connection->Reconnect = outcome;
-  connection->Reconnection.ReconnectStart = connection->Reconnection.LastAttempt = 0;
+  record.ReconnectStart = record.LastAttempt = 0;
+  record.IsDue = false;  // the next connect of its thread may use the record again
   connection->ReconnectStatus &= ~reconnectBarsVisits;
   leaveReconnectLane(connection);
   connection->Flags &= ~(connReconnecting | connEndFailedSession | marksThatGo);
-  if (connection->Reconnection.Ended != nullptr) xcsPostThreadEvent(connection->Reconnection.Ended);
+  if (record.Ended != nullptr) xcsPostThreadEvent(record.Ended);
 }
 
 }  // namespace

@@ -104,6 +104,80 @@ TEST_P(GivenUpPartner, IsWaitedForOnce) {
   hanging.resume();
 }
 
+// Holds up a consumer's turn, so that its connection is not at rest.
+class Gate {
+ public:
+  void consumeFrom(Application& application) {
+    KXCBD consumer = KXCBD_DEFAULT;
+    consumer.CallbackArea = this;
+    consumer.CallbackFunction = [](KXHCONN, KXMD*, KXGMO*, void*, KXCBC* context) {
+      static_cast<Gate*>(context->CallbackArea)->pass();
+    };
+    KXMD md = KXMD_DEFAULT;
+    KXGMO gmo = getOptions(KXGMO_NO_SYNCPOINT);
+    KXCTLO control = KXCTLO_DEFAULT;
+    KXHOBJ queue = KXHOBJ_NONE;
+    Answer answer;
+    ASSERT_EQ(application.open("Q", KXOO_INPUT_SHARED, &queue), done);
+    isOpen_ = isReached_ = false;
+    KXCB(application.hconn, KXOP_REGISTER, &consumer, queue, &md, &gmo, &answer.compCode, &answer.reason);
+    KXCTL(application.hconn, KXOP_START, &control, &answer.compCode, &answer.reason);
+    ASSERT_EQ(answer, done);
+    isReached_.wait(false);
+  }
+  void open() {
+    isOpen_ = true;
+    isOpen_.notify_all();
+  }
+
+ private:
+  void pass() {
+    isReached_ = true;
+    isReached_.notify_all();
+    isOpen_.wait(false);
+  }
+
+  std::atomic<bool> isOpen_ = false, isReached_ = false;
+};
+
+// The record of the connection is the same one, and it was due when it was given up.
+TEST(LostPartner, LeavesNothingToTheNextConnectOfItsThread) {
+  configureShortWaits(2, 200);
+  standin::QueueManager partner;
+  partner.defineQueue("Q");
+  for (int i = 0; i < 2; ++i) partner.put("Q", {"x"});
+  EventLog othersEvents, events;
+  Application other(partner), application(partner);
+  Gate gate;
+  const auto connect = [&] {
+    ASSERT_EQ(application.connect(KXCNO_RECONNECT), done);
+    ASSERT_EQ(events.listenTo(application.hconn), done);
+    gate.consumeFrom(application);
+  };
+  ASSERT_EQ(other.connect(options), done);
+  ASSERT_EQ(othersEvents.listenTo(other.hconn), done);
+  connect();
+
+  hang(partner);
+  ASSERT_TRUE(partner.waitUntil([](const standin::Counters& now) { return now.accepted == 2; }));
+  gate.open();
+  ASSERT_TRUE(partner.waitUntil([](const standin::Counters& now) { return now.accepted == 3; }));
+  events.onEvent([](KXHCONN, KXCBC* context) { context->ReconnectDelay = -1; });
+  ASSERT_TRUE(events.await(KXRC_RECONNECT_FAILED));
+  events.onEvent([](KXHCONN, KXCBC*) {});
+  partner.resume();
+  ASSERT_TRUE(othersEvents.await(KXRC_RECONNECTED));
+
+  connect();
+  partner.breakConnections();
+  EXPECT_TRUE(othersEvents.await(KXRC_RECONNECTED, 2));
+  EXPECT_EQ(std::ranges::count(events.reasons(), KXRC_RECONNECTED), 0) << "while a callback is at work";
+  gate.open();
+  EXPECT_TRUE(events.await(KXRC_RECONNECTED));
+  application.disconnect();
+  other.disconnect();
+}
+
 // A port that answers no SYN: the queue of its listener is full.
 class DeafPort {
  public:
