@@ -21,6 +21,8 @@ class AddressCosts {
 
   void forget() { seconds_.clear(); }
 
+  bool ChangedOrder = false;  // of the addresses, in the last attempt
+
  private:
   using Clock = std::chrono::steady_clock;
 

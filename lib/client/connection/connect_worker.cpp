@@ -251,7 +251,9 @@ void connectOverCandidates(ConnectCall& call, const rcafCHANNELLIST& list) {
   if (candidates.empty()) refuseWithoutChannel(call, list);
   AddressCosts unknown;
   AddressCosts& costs = call.request.Costs != nullptr ? *call.request.Costs : unknown;
-  std::ranges::stable_sort(candidates, {}, [&](const auto* one) { return costs.of(addressOf(one)); });
+  const auto costOf = [&](const rcafCHANNELENTRY* one) { return costs.of(addressOf(one)); };
+  costs.ChangedOrder = !std::ranges::is_sorted(candidates, {}, costOf);
+  std::ranges::stable_sort(candidates, {}, costOf);
   for (rcafCHANNELENTRY* candidate : candidates) {
     costs.beginTrial(addressOf(candidate));
     const bool connected = tryCandidate(call, candidate);

@@ -88,7 +88,6 @@ class HandlerCallAhead {
 };
 
 AttemptOutcome resume(Work* work, RKXC* connection) {
-  if (!acceptQueueManager(connection)) return AttemptOutcome::failed;
   if (rpqSendConnectionState(work, connection, false) != 0) return AttemptOutcome::later;
 
   const AttemptOutcome outcome = rrcReopenHandles(work, connection);
@@ -103,7 +102,14 @@ AttemptOutcome resume(Work* work, RKXC* connection) {
 AttemptOutcome attempt(Work* work, RKXC* connection, AddressCosts* costs) {
   const HandlerCallAhead handlerCall(connection);
   connection->Consumption.IdleIndex = noIndex;
+  AddressCosts none;
+  bool& keepsOrder = connection->Reconnection.KeepsOrder;
+  if (keepsOrder) costs = &none;
   if (!connect(work, connection, costs)) return AttemptOutcome::later;
+  if (!acceptQueueManager(connection)) {
+    keepsOrder = costs->ChangedOrder;  // the right one may be well again, at an address that was put last
+    return keepsOrder ? AttemptOutcome::later : AttemptOutcome::failed;
+  }
   const AttemptOutcome outcome = resume(work, connection);
   if (outcome == AttemptOutcome::later) costs->endTrialInVain();
   return outcome;

@@ -62,6 +62,7 @@ bool beginOnceAtRest(Work* work, RKXC* connection) {
   record.LastAttempt = record.ReconnectStart;  // the thread may have been busy with others since
   record.NextAttempt = 0;
   record.ReconnectAttempts = 0;
+  record.KeepsOrder = false;
   return true;
 }
 

@@ -39,6 +39,7 @@ struct ReconnectionRecord {
   std::int64_t NextAttempt = 0;     // 0: none is scheduled
   std::int32_t ReconnectAttempts = 0;
   bool IsDue = false;
+  bool KeepsOrder = false;  // tries its addresses as they are written, whatever they have cost others
 };
 
 }  // namespace kx

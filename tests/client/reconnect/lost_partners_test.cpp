@@ -234,4 +234,31 @@ TEST_P(HangingFirstAddress, IsWaitedForOnce) {
   EXPECT_EQ(first.counters().accepted, isDeaf ? 3 : 4);
 }
 
+// Another connection has found its queue manager silent, and has gone elsewhere.
+TEST(LostPartner, IsAskedAgainByWhoMayGoNowhereElse) {
+  configureShortWaits(2, 200);
+  standin::QueueManager first({.identifier = "FIRST"}), standby({.identifier = "STANDBY"});
+  Application free(first);
+  (first.address() + "," + standby.address())
+      .copy(free.definition.ConnectionName, sizeof free.definition.ConnectionName);
+  Application bound = free;
+  EventLog freeEvents, boundEvents;
+  ASSERT_EQ(free.connect(options), done);
+  ASSERT_EQ(freeEvents.listenTo(free.hconn), done);
+  ASSERT_EQ(bound.connect(KXCNO_RECONNECT_Q_MGR | KXCNO_NO_CONVERSATION_SHARING), done);
+  ASSERT_EQ(boundEvents.listenTo(bound.hconn), done);
+  boundEvents.onEvent([&](KXHCONN, KXCBC* context) {
+    if (standby.counters().accepted == 0) context->ReconnectDelay = 1000;
+  });
+
+  first.failNext(standin::Step::initialData, {.noReply = true});
+  first.breakConnections();
+  EXPECT_TRUE(freeEvents.await(KXRC_RECONNECTED));
+  EXPECT_TRUE(boundEvents.await(KXRC_RECONNECTED));
+  EXPECT_TRUE(standby.waitUntil([](const standin::Counters& now) { return now.connections == 1; }));
+  EXPECT_EQ(first.counters().connections, 1);
+  free.disconnect();
+  bound.disconnect();
+}
+
 }  // namespace
