@@ -356,5 +356,22 @@ TEST_F(Failover, SilentPrimaryLeavesItsRestOnceABackupHasFilledTheHole) {
   inbox.event(VYR_HEARTBEAT_TIMEOUT);
 }
 
+class BackupThatKeeps : public Failover, public testing::WithParamInterface<std::uint32_t> {};
+INSTANTIATE_TEST_SUITE_P(Failover, BackupThatKeeps, testing::Values(15, 21),
+                         [](const auto& from) { return from.param == 21 ? "Nothing" : "TheLast"; });
+
+TEST_P(BackupThatKeeps, DoesNotHoldUpWhatASilentPrimaryHasBrought) {
+  setRole(primary, mode::Primary);
+  setRole(backup, mode::Backup);
+  pack(backup, 20);
+  backup.forgetBefore(GetParam());
+  if (GetParam() == 21) backup.messageInfo->oldest = 1;  // a history that is emptied at once leaves it
+  backup.send(backup.spm());
+  sendPackets(primary, 20, {11});
+  timeOut(primary);
+  EXPECT_EQ(inbox.messages(19).size(), 19u);
+  EXPECT_EQ(inbox.event(VYR_MESSAGE_LOSS).word(), 1);
+}
+
 }  // namespace
 }  // namespace receiving

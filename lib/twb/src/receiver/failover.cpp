@@ -181,11 +181,18 @@ std::optional<Held> firstHeld(const vyrRxStream& stream) {
   return Held{sequence, firstWholeMessage(*packet)};
 }
 
+// True while the transmitter has something from before that message, or has still to send it. Within one
+// message it announces the next.
+bool mayStillSendBefore(std::uint64_t message, const vyrRxStream& stream) {
+  const bool keepsNothing = stream.beginning.transmittersTrail.after(stream.lead);
+  return keepsNothing ? stream.announced.first <= message : stream.announced.oldest < message;
+}
+
 // A silent stream can bring only what it holds.
 bool mayBringBefore(std::uint64_t message, const VyrRxInstance& instance, vyrRxStream& stream) {
   const StreamHold hold(stream.lock);
   if (stream.removed || stream.killed) return false;
-  if (!hasTimedOut(instance, stream)) return true;
+  if (!hasTimedOut(instance, stream) && mayStillSendBefore(message, stream)) return true;
   const std::optional<Held> held = firstHeld(stream);
   return held && held->message < message;
 }
