@@ -274,7 +274,10 @@ void TierInbox::raise(int type, std::uint64_t streamId) {
   vyrEvent event{};
   event.type = type;
   event.stream_id = streamId;
-  kx::twb::deliverEventNow(event, {"", vyrStreamInfo{}}, {onEvent, this});
+  if (type == VYR_NEW_SOURCE)
+    kx::twb::deliverEventNow(event, {"", vyrStreamInfo{}}, {onEvent, this});
+  else
+    kx::twb::deliverEventNow(event, {""}, {onEvent, this});
 }
 
 int TierInbox::close() {
