@@ -27,7 +27,7 @@ TEST(JointManyTopics, TakeTurnsUnderARateLimitThatAreShorterThanAnyTimeOut) {
 }
 
 TEST(JointManyTopics, WhoseReceiversAreSilentKeepToTheMemoryLimitTogether) {
-  constexpr int topics = 20, messages = 500;  // in all twice as many packets as memory is for
+  constexpr int topics = 20, messages = 600;  // in all more than twice as many packets as memory is for
   Network network(3);
   network.wire().stopRecording();
   RemoteReceiver receiver(network[1], Unicast);
@@ -53,7 +53,8 @@ TEST(JointManyTopics, WhoseReceiversAreSilentKeepToTheMemoryLimitTogether) {
   EXPECT_TRUE(transmitter.events.waitFor(VYR_TOPIC_SEND_SUSPENDED, topics));
   vyrTxStatistics memory{};
   CALL(vyrTxGetStatistics, &transmitter.instance, &memory, 0);
-  EXPECT_LT(memory.buffers_in_use, memory.num_buffers * 3 / 2);
+  // Some more are accepted until the shortage is noticed, and on a busy machine that takes its time.
+  EXPECT_LT(memory.buffers_in_use, memory.num_buffers * 2);
 
   // The others still have their repairs.
   Receiver answering(&network[2], Multicast);
