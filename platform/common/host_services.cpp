@@ -165,9 +165,8 @@ char* xcsFormatMTime(std::int64_t microseconds, char* buffer, std::size_t size) 
   const auto seconds = static_cast<time_t>(microseconds / 1000000);
   tm local{};
   localtime_r(&seconds, &local);
-  char text[64];
-  strftime(text, sizeof text, "%Y-%m-%d %H:%M:%S", &local);
-  std::snprintf(buffer, size, "%s.%04d", text, static_cast<int>(microseconds % 1000000 / 100));
+  const std::size_t length = strftime(buffer, size, "%Y-%m-%d %H:%M:%S", &local);
+  std::snprintf(buffer + length, size - length, ".%04d", static_cast<int>(microseconds % 1000000 / 100));
   return buffer;
 }
 
