@@ -21,7 +21,7 @@ const UnsupportedEntries unsupportedTable{
     .Entries = {KX_ENTRY(notSupported<Leading>)...},
 };
 
-const UnsupportedEntries* const unsupportedEntries =
+constexpr const UnsupportedEntries* unsupportedEntries =
     &unsupportedTable<2, 11, 3, 7, 3, 2, 2, 2, 4, 2, 12, 4, 3, 2, 4, 2, 5, 8, 8, 6, 9, 4, 9,  //
                       10, 6, 7, 11, 6, 8, 5, 8, 9, 8, 6, 5, 9, 4, 3, 4, 3, 3, 1, 2, 7, 2, 5,  //
                       2, 2, 2, 3, 6, 7, 3, 1, 10, 6, 8, 1, 5, 5, 2, 2, 3, 4, 4, 5, 4, 8>;

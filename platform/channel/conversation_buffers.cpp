@@ -10,8 +10,8 @@
 namespace kx {
 
 // The buffer's bytes follow the record. A buffer stays in its list until the conversation ends.
-struct SegmentBuffer {
-  SegmentBuffer* Next;
+struct RequestBuffer {
+  RequestBuffer* Next;
   std::atomic<bool> InUse;
   std::uint32_t Size;
   char RoomInFront[8];
@@ -68,9 +68,9 @@ ResultCode provideSegmentBuffer(ConversationMemory* memory, std::uint32_t size, 
   }
 
   size = std::max(size, smallestSegmentBuffer);
-  void* storage = std::malloc(sizeof(SegmentBuffer) + size);
+  void* storage = std::malloc(sizeof(RequestBuffer) + size);
   if (storage == nullptr) return channelNoStorage;
-  auto* buffer = new (storage) SegmentBuffer{nullptr, true, size, {}};
+  auto* buffer = new (storage) RequestBuffer{nullptr, true, size, {}};
   enter(memory->SegmentBuffers, buffer);
   *block = buffer->block();
   return rcOk;

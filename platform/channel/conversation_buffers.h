@@ -8,7 +8,7 @@
 
 namespace kx {
 
-struct SegmentBuffer;
+struct RequestBuffer;
 struct HeldSegment;
 
 // The member of a conversation block that this floor works on. The block is copied whole when a socket
@@ -18,7 +18,7 @@ struct ConversationMemory {
   // Only the thread that reads the socket touches it. When a socket becomes shared, the pointer moves from
   // the first conversation to the primary one.
   PoolBuffer* ReceiveBuffer = nullptr;
-  SegmentBuffer* SegmentBuffers = nullptr;  // for requests: in use, or kept for the next one
+  RequestBuffer* SegmentBuffers = nullptr;  // for requests: in use, or kept for the next one
   HeldSegment* HeldSegments = nullptr;      // handed out by the receive thread and not yet given back
   std::int32_t CommsTraceBufferSize = 0;    // 0 = what passes is not recorded
 };
