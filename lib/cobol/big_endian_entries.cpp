@@ -29,7 +29,7 @@ void issue(const Call& call, const Verb& verb, Addresses... addresses) {
   if (call.swap == 0) return verb();
   (zsbSwap(addresses, toLibrary), ...);
   verb();
-  const Turn back{.back = true, .reason = *call.reason};
+  const ByteTurn back{.back = true, .reason = *call.reason};
   (zsbSwap(addresses, back), ...);
   zsbSwap(call.compCode, back);
   zsbSwap(call.reason, back);

@@ -12,7 +12,7 @@ void reverse(void* value, std::size_t width) {
 
 // Does the step while the structure is in the library's order.
 template <typename Structure, typename Step>
-void swapAround(Structure* structure, Turn turn, const Step& step) {
+void swapAround(Structure* structure, ByteTurn turn, const Step& step) {
   if (structure == nullptr) return;
   if (!turn.back) zsbSwap<Structure>(structure, turn);
   step(lengthInUse<Structure>(structure->Version));
@@ -22,7 +22,7 @@ void swapAround(Structure* structure, Turn turn, const Step& step) {
 // ---- Records ----
 
 // A record is as long as its own version.
-void zsbSwapAIRs(KXAIR* records, std::int32_t count, Turn turn) {
+void zsbSwapAIRs(KXAIR* records, std::int32_t count, ByteTurn turn) {
   if (records == nullptr) return;
   auto* next = reinterpret_cast<char*>(records);
   for (; count > 0; --count) {
@@ -43,7 +43,7 @@ void swapFeedback(const KXPMO& options) {
 
 // The verb fills them only when the messages of a list have different outcomes.
 template <typename Structure>
-void swapResponses(const Structure& structure, Turn turn) {
+void swapResponses(const Structure& structure, ByteTurn turn) {
   if (!turn.back || turn.reason != KXRC_MULTIPLE_REASONS) return;
   KXResponseRecord* responses = recordsAt(&structure, structure.ResponseRecOffset, structure.ResponseRecPtr);
   if (responses == nullptr) return;
@@ -62,7 +62,7 @@ void zsbSwapIntegers(void* structure, std::span<const Integers> integers, std::s
       reverse(start + at, width);
 }
 
-void zsbSwap(KXCNO* options, Turn turn) {
+void zsbSwap(KXCNO* options, ByteTurn turn) {
   swapAround(options, turn, [&](std::size_t length) {
     if (length > offsetof(KXCNO, ClientConnPtr))
       zsbSwap(recordsAt(options, options->ClientConnOffset, options->ClientConnPtr), turn);
@@ -73,20 +73,20 @@ void zsbSwap(KXCNO* options, Turn turn) {
   });
 }
 
-void zsbSwap(KXSCO* options, Turn turn) {
+void zsbSwap(KXSCO* options, ByteTurn turn) {
   swapAround(options, turn, [&](std::size_t) {
     zsbSwapAIRs(recordsAt(options, options->AuthInfoRecOffset, options->AuthInfoRecPtr),
                 options->AuthInfoRecCount, turn);
   });
 }
 
-void zsbSwap(KXOD* descriptor, Turn turn) {
+void zsbSwap(KXOD* descriptor, ByteTurn turn) {
   swapAround(descriptor, turn, [&](std::size_t length) {
     if (length > offsetof(KXOD, RecsPresent)) swapResponses(*descriptor, turn);
   });
 }
 
-void zsbSwap(KXPMO* options, Turn turn) {
+void zsbSwap(KXPMO* options, ByteTurn turn) {
   swapAround(options, turn, [&](std::size_t length) {
     if (length <= offsetof(KXPMO, RecsPresent)) return;
     swapFeedback(*options);
@@ -94,19 +94,19 @@ void zsbSwap(KXPMO* options, Turn turn) {
   });
 }
 
-void zsbSwap(KXCHARV* string, Turn) {
+void zsbSwap(KXCHARV* string, ByteTurn) {
   if (string != nullptr) zsbSwapIntegers(string, integersOf<KXCHARV>, sizeof *string);
 }
 
-void zsbSwap(std::int32_t* word, Turn) {
+void zsbSwap(std::int32_t* word, ByteTurn) {
   if (word != nullptr) reverse(word, sizeof *word);
 }
 
-void zsbSwap(KXHMSG* message, Turn) {
+void zsbSwap(KXHMSG* message, ByteTurn) {
   if (message != nullptr) reverse(message, sizeof *message);
 }
 
-void zsbSwap(std::span<std::int32_t> words, Turn turn) {
+void zsbSwap(std::span<std::int32_t> words, ByteTurn turn) {
   for (std::int32_t& word : words) zsbSwap(&word, turn);
 }
 

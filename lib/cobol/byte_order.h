@@ -16,11 +16,11 @@
 
 namespace kx {
 
-struct Turn {
+struct ByteTurn {
   bool back = false;                // to the caller's order, behind the verb
   std::int32_t reason = KXRC_NONE;  // of the verb; it tells which records the verb has filled
 };
-constexpr Turn toLibrary{};
+constexpr ByteTurn toLibrary{};
 
 template <typename Integer>
 Integer turned(Integer value) {
@@ -40,7 +40,7 @@ std::size_t lengthInUse(std::int32_t version) {
 }
 
 template <typename Structure>
-void zsbSwap(Structure* structure, Turn turn) {
+void zsbSwap(Structure* structure, ByteTurn turn) {
   static_assert(endsAt<Structure>(knownEnd<Structure>), "A new field needs a look at structure_integers.h");
   if (structure == nullptr) return;
   const std::int32_t version = turn.back ? structure->Version : turned(structure->Version);
@@ -48,15 +48,15 @@ void zsbSwap(Structure* structure, Turn turn) {
 }
 
 // Structures that lead to others, or to records
-void zsbSwap(KXCNO* options, Turn turn);
-void zsbSwap(KXSCO* options, Turn turn);
-void zsbSwap(KXOD* descriptor, Turn turn);
-void zsbSwap(KXPMO* options, Turn turn);
+void zsbSwap(KXCNO* options, ByteTurn turn);
+void zsbSwap(KXSCO* options, ByteTurn turn);
+void zsbSwap(KXOD* descriptor, ByteTurn turn);
+void zsbSwap(KXPMO* options, ByteTurn turn);
 
-void zsbSwap(KXCHARV* string, Turn turn);
-void zsbSwap(std::int32_t* word, Turn turn);
-void zsbSwap(KXHMSG* message, Turn turn);
-void zsbSwap(std::span<std::int32_t> words, Turn turn);
+void zsbSwap(KXCHARV* string, ByteTurn turn);
+void zsbSwap(std::int32_t* word, ByteTurn turn);
+void zsbSwap(KXHMSG* message, ByteTurn turn);
+void zsbSwap(std::span<std::int32_t> words, ByteTurn turn);
 
 // A number of the given type in as many bytes as there are. Other values stay as they are.
 void zsbSwapPropertyValue(std::int32_t type, void* value, std::int32_t length);

@@ -10,7 +10,7 @@
 namespace kx {
 namespace {
 
-constexpr Turn behindVerb{.back = true};
+constexpr ByteTurn behindVerb{.back = true};
 
 // Bytes that all differ from their neighbours, so that every reversal shows.
 template <typename Structure>

@@ -20,9 +20,9 @@ constinit std::atomic<const char*> reconnectDelays{nullptr};
 
 // ---- CHANNELS ----
 
-constexpr Keyword<std::uint16_t> adoptNewMcaKeywords[] = {
+constexpr SettingKeyword<std::uint16_t> adoptNewMcaKeywords[] = {
     {"NO", 0}, {"SVR", 2}, {"SDR", 1}, {"RCVR", 4}, {"CLUSRCVR", 8}, {"FASTPATH", 0x10}, {"ALL", 0xF}};
-constexpr Keyword<std::uint16_t> adoptNewMcaCheckKeywords[] = {
+constexpr SettingKeyword<std::uint16_t> adoptNewMcaCheckKeywords[] = {
     {"QM", 1}, {"ADDRESS", 4}, {"NAME", 8}, {"ALL", 0xFFFF}};
 
 // For the administrator, whatever becomes of the read.
@@ -35,7 +35,7 @@ void logBadLine(const SettingLine& line) {
 // The values of a list of words, separated by blanks and commas. A word that is not known ends the list, and
 // for a queue manager the stanza. A client has no use for the list, but for the lines behind it.
 template <std::size_t count>
-Setting cprParseKeywordList(const SettingLine& line, const Keyword<std::uint16_t> (&keywords)[count],
+Setting cprParseKeywordList(const SettingLine& line, const SettingKeyword<std::uint16_t> (&keywords)[count],
                             std::uint16_t* mask) {
   constexpr std::string_view separators = " ,";
   *mask = 0;
@@ -76,7 +76,7 @@ Setting storePipeLineDelay(const SettingLine& line) {
 }
 
 Setting storeBindType(const SettingLine& line) {
-  constexpr Keyword<std::int32_t> keywords[] = {
+  constexpr SettingKeyword<std::int32_t> keywords[] = {
       {"STANDARD", bindStandard}, {"SHARED", bindStandard}, {"FASTPATH", bindFastPath}};
   return storeKeyword(line.value, keywords, &line.context.configuration->KXIBindType) ? Setting::stored
                                                                                       : Setting::refused;
@@ -84,7 +84,7 @@ Setting storeBindType(const SettingLine& line) {
 
 Setting storePasswordProtection(const SettingLine& line) {
   using enum PasswordProtectionSetting;
-  constexpr Keyword<PasswordProtectionSetting> keywords[] = {
+  constexpr SettingKeyword<PasswordProtectionSetting> keywords[] = {
       {"ALWAYS", always}, {"COMPATIBLE", compatible}, {"OPTIONAL", optional}};
   return storeKeyword(line.value, keywords, &line.context.configuration->PasswordProtection)
              ? Setting::stored
@@ -92,25 +92,25 @@ Setting storePasswordProtection(const SettingLine& line) {
 }
 
 Setting storePut1DefaultAlwaysSync(const SettingLine& line) {
-  constexpr Keyword<PutOneMode> keywords[] = {{"No", PutOneMode::asynchronousInUnitOfWork},
-                                              {"Yes", PutOneMode::synchronous}};
+  constexpr SettingKeyword<PutOneMode> keywords[] = {{"No", PutOneMode::asynchronousInUnitOfWork},
+                                                     {"Yes", PutOneMode::synchronous}};
   return storeKeyword(line.value, keywords, &line.context.configuration->PutOne) ? Setting::stored
                                                                                  : Setting::refused;
 }
 
 Setting storePut1AsyncPut(const SettingLine& line) {
-  constexpr Keyword<PutOneMode> keywords[] = {{"Yes", PutOneMode::asynchronous},
-                                              {"No", PutOneMode::synchronous},
-                                              {"Syncpoint", PutOneMode::asynchronousInUnitOfWork}};
+  constexpr SettingKeyword<PutOneMode> keywords[] = {{"Yes", PutOneMode::asynchronous},
+                                                     {"No", PutOneMode::synchronous},
+                                                     {"Syncpoint", PutOneMode::asynchronousInUnitOfWork}};
   return storeKeyword(line.value, keywords, &line.context.configuration->PutOne) ? Setting::stored
                                                                                  : Setting::refused;
 }
 
 Setting storeDefRecon(const SettingLine& line) {
-  constexpr Keyword<std::int32_t> keywords[] = {{"NO", 0},
-                                                {"YES", KXCNO_RECONNECT},
-                                                {"QMGR", KXCNO_RECONNECT_Q_MGR},
-                                                {"DISABLED", KXCNO_RECONNECT_DISABLED}};
+  constexpr SettingKeyword<std::int32_t> keywords[] = {{"NO", 0},
+                                                       {"YES", KXCNO_RECONNECT},
+                                                       {"QMGR", KXCNO_RECONNECT_Q_MGR},
+                                                       {"DISABLED", KXCNO_RECONNECT_DISABLED}};
   return storeKeyword(line.value, keywords, &line.context.configuration->DefRecon) ? Setting::stored
                                                                                    : Setting::refused;
 }
@@ -216,14 +216,14 @@ constexpr SettingKey channelsKeys[] = {
 // ---- SSL ----
 
 Setting storeRevocationChecks(const SettingLine& line) {
-  constexpr Keyword<std::int32_t> keywords[] = {{"Optional", 1}, {"Disabled", 2}};
+  constexpr SettingKeyword<std::int32_t> keywords[] = {{"Optional", 1}, {"Disabled", 2}};
   line.context.configuration->ClientRevocationChecks = 0;
   storeKeyword(line.value, keywords, &line.context.configuration->ClientRevocationChecks);
   return Setting::stored;
 }
 
 Setting storeOcspAuthentication(const SettingLine& line) {
-  constexpr Keyword<std::int32_t> keywords[] = {{"Optional", 2}, {"Warn", 1}};
+  constexpr SettingKeyword<std::int32_t> keywords[] = {{"Optional", 2}, {"Warn", 1}};
   line.context.configuration->OCSPAuthentication = 0;
   storeKeyword(line.value, keywords, &line.context.configuration->OCSPAuthentication);
   return Setting::stored;
@@ -276,7 +276,7 @@ constexpr SettingKey messageBufferKeys[] = {
 };
 
 Setting storeDisableClientZEV(const SettingLine& line) {
-  constexpr Keyword<std::int32_t> keywords[] = {{"Yes", 1}, {"No", 0}};
+  constexpr SettingKeyword<std::int32_t> keywords[] = {{"Yes", 1}, {"No", 0}};
   storeKeyword(line.value, keywords, &line.context.configuration->DisableClientZEV);
   return Setting::stored;
 }

@@ -170,14 +170,14 @@ Setting bitUnlessNo(const SettingLine& line) {
 }
 
 template <typename Value>
-struct Keyword {
+struct SettingKeyword {
   std::string_view name;
   Value value;
 };
 
 // The value of a keyword; other words leave the field alone.
 template <typename Value, std::size_t count>
-bool storeKeyword(std::string_view word, const Keyword<Value> (&keywords)[count], Value* field) {
+bool storeKeyword(std::string_view word, const SettingKeyword<Value> (&keywords)[count], Value* field) {
   for (const auto& keyword : keywords) {
     if (!xcsCompareKeyStrings(word, keyword.name)) continue;
     *field = keyword.value;

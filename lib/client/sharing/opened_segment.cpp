@@ -70,7 +70,7 @@ std::int32_t decompressSegment(Work* work, char** segment, std::uint32_t* length
   if (code == stateNotAllowed)
     return rrxError2(&work->Error, code, {.number = {wrongSegmentType, type}, .text = {channel}});
   // The codes of the decoders mean the same, and have no message.
-  const PartnerText partner(work, work->pSess->Conversation);
+  const TcpPartnerText partner(work, work->pSess->Conversation);
   return rrxError2(&work->Error, badDataReceived, {.text = {partner, tcpName, channel}});
 }
 

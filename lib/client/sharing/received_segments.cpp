@@ -176,7 +176,7 @@ std::int32_t ccxCheckLengths(Work* work, CONV* conversation, std::uint32_t offse
 
 std::int32_t reportBadSegment(Work* work, CONV* conversation, int probe, std::string_view title,
                               const char* data, std::uint32_t length) {
-  const PartnerText partner(work, conversation);
+  const TcpPartnerText partner(work, conversation);
   const MessageInserts inserts{.text = {partner, tcpName, channelOrUnknown(conversation)}};
   xcsFFSTFn({"received_segments", __LINE__}, componentCommunications, sharingReadSegment, probe,
             badDataReceived, inserts, {{title, data, tracedLength(segmentReceived, data, length)}});

@@ -78,7 +78,7 @@ std::int32_t cciTcpReportBadData(Work* work, CONV* conversation, const char* dat
   if (const auto result = drain(work, conversation, data, &length); result != 0) return trace.result(result);
 
   cciReportError2(&conversation->Memory, badDataReceived,
-                  {.text = {PartnerText(work, conversation), tcpName, channelOrUnknown(conversation)}});
+                  {.text = {TcpPartnerText(work, conversation), tcpName, channelOrUnknown(conversation)}});
   if (writeFailureRecord) {
     const RERR error = pendingError(&conversation->Memory);
     xcsFFSTFn({"bad_data", __LINE__}, componentCommunications, tcpReportBadData, 1, badDataReceived,

@@ -34,7 +34,7 @@ std::int32_t reportTlsAnswer(Work* work, CONV* conversation) {
   const auto channel = std::string(channelOrUnknown(conversation)) +
                        ". The partner expects TLS, but the channel names no CipherSpec";
   return cciReportError2(&conversation->Memory, badDataReceived,
-                         {.text = {PartnerText(work, conversation), tcpName, channel}});
+                         {.text = {TcpPartnerText(work, conversation), tcpName, channel}});
 }
 
 // ---- Reading bytes ----
@@ -56,7 +56,7 @@ std::int32_t applyReceiveTimeout(Work* work, CONV* conversation) {
   const auto error = lastSocketError();
   traceWithEcho(work, anyConsoleOption, "TCP/IP SO_RCVTIMEO %d failed errno=%d", seconds, error);
   return reportFailedCall(conversation, receiveFailed, error, " (setsockopt(SO_RCVTIMEO))",
-                          PartnerText(work, conversation));
+                          TcpPartnerText(work, conversation));
 }
 
 bool hasTimedOut(const CONV* conversation, const PartnerSilence& silence) {
@@ -83,14 +83,14 @@ std::int32_t afterFailedRead(Work* work, CONV* conversation, PartnerSilence* sil
     default:
       if (socketIsClosed(conversation)) return connectionClosed;
       return reportFailedCall(conversation, receiveFailed, error, withTlsAdvice(conversation, " recv()"),
-                              PartnerText(work, conversation));
+                              TcpPartnerText(work, conversation));
   }
 }
 
 std::int32_t reportClosedByPartner(Work* work, CONV* conversation) {
   if (socketIsClosed(conversation)) return connectionClosed;
   return cciReportError2(&conversation->Memory, connectionClosed,
-                         {.text = {PartnerText(work, conversation), tcpName,
+                         {.text = {TcpPartnerText(work, conversation), tcpName,
                                    withTlsAdvice(conversation, channelOrUnknown(conversation))}});
 }
 

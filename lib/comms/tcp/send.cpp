@@ -28,7 +28,7 @@ std::int32_t sendAll(Work* work, CONV* conversation, std::uint32_t length, const
     const auto error = lastSocketError();
     if (error == socketInterrupted) continue;
     if (error != socketWouldBlock)
-      return reportFailedCall(conversation, sendFailed, error, "(send)", PartnerText(work, conversation));
+      return reportFailedCall(conversation, sendFailed, error, "(send)", TcpPartnerText(work, conversation));
     // The TLS toolkit reads from BytesSent how much went out.
     if (usesIoEvents(work, conversation)) {
       if (sent == 0) return wouldBlock;
@@ -50,7 +50,7 @@ std::int32_t cciTcpAwaitWritable(Work* work, CONV* conversation) {
   if (hasOption(conversation, convForceClose))
     return reportFailedCall(conversation, communicationsFailed, error, " select() [FORCE CLOSE]");
   if (error == socketInterrupted) return 0;
-  return reportFailedCall(conversation, sendFailed, error, "select()", PartnerText(work, conversation));
+  return reportFailedCall(conversation, sendFailed, error, "select()", TcpPartnerText(work, conversation));
 }
 
 std::int32_t cciTcpSend(Work* work, CONV* conversation, std::uint32_t length, const char* segment,

@@ -13,7 +13,7 @@ ResultCode reportFailedCall(CONV* conversation, ResultCode code, std::int32_t er
                          {.number = {error, error}, .text = {partner, tcpName, call}}, place);
 }
 
-PartnerText::PartnerText(Work* work, CONV* conversation) {
+TcpPartnerText::TcpPartnerText(Work* work, CONV* conversation) {
   std::memcpy(text, conversation->PeerName, sizeof text);
   if (!hasOption(conversation, convPrimary)) cciTcpGetNameandAddress(work, conversation, text);
 }

@@ -62,8 +62,8 @@ ResultCode reportFailedCall(CONV* conversation, ResultCode code, std::int32_t er
 
 // The partner as messages show it. This may take a look-up, so ask for it only after a failure. A shared
 // socket leaves that to cciTcpNameLostPartner.
-struct PartnerText {
-  PartnerText(Work* work, CONV* conversation);
+struct TcpPartnerText {
+  TcpPartnerText(Work* work, CONV* conversation);
   operator std::string_view() const { return text; }
 
   char text[partnerNameLength + 1];

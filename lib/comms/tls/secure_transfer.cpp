@@ -71,10 +71,10 @@ std::int32_t letToolkitWrite(Work* work, CONV* conversation) {
     const auto error = ready == 0 ? socketTimedOut : lastSocketError();
     if (error != socketInterrupted)
       return reportFailedCall(conversation, receiveFailed, error, " select()",
-                              PartnerText(work, conversation));
+                              TcpPartnerText(work, conversation));
     if (!hasOption(conversation, convForceClose)) return 0;
     return reportFailedCall(conversation, communicationsFailed, error, " select() [FORCE CLOSE]",
-                            PartnerText(work, conversation));
+                            TcpPartnerText(work, conversation));
   }
   traceWithEcho(work, consoleTls, "HTVit event I/O: dummy write");
   std::int32_t written = 0;

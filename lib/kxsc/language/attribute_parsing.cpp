@@ -9,7 +9,7 @@ constexpr std::int32_t longestSource = 10240;
 
 // None for a token that is no word of the attribute, or not one that this clause takes.
 const ValueWord* takenWord(const UpyParseState& parse, const Attribute& attribute, const Clause& clause,
-                           const Token& token) {
+                           const CommandToken& token) {
   const auto* found = token.kind == TK_KEYWORD ? findWord(attribute.values, token.word) : nullptr;
   if (found == nullptr || found->word == clause.refusedValue || found->use == Use::shown) return nullptr;
   return found->use == Use::restricting && parse.Record.Verb != verbDisplay ? nullptr : found;
@@ -21,7 +21,7 @@ bool takesNumbers(const Attribute& attribute) {
 }
 
 bool takesToken(const UpyParseState& parse, const Attribute& attribute, const Clause& clause,
-                const Token& token) {
+                const CommandToken& token) {
   if (token.kind == TK_INTEGER) return takesNumbers(attribute);
   return (attribute.kind == Kind::anyWord && token.kind == TK_KEYWORD) ||
          takenWord(parse, attribute, clause, token) != nullptr;
@@ -30,7 +30,7 @@ bool takesToken(const UpyParseState& parse, const Attribute& attribute, const Cl
 // ---- Values, behind their opening parenthesis ----
 
 bool readInteger(UpyParseState* parse, const Attribute& attribute, const Clause& clause) {
-  const Token token = nextToken(parse);
+  const CommandToken token = nextToken(parse);
   if (!takesToken(*parse, attribute, clause, token) || !takeToken(parse, TK_RPAREN)) return false;
   if (token.kind == TK_INTEGER)
     return upyAddInt(parse, attribute.id, token.value, attribute.limits, clause.slot);
@@ -78,7 +78,7 @@ bool readOneText(UpyParseState* parse, const Attribute& attribute, const Clause&
 }
 
 // A few of them may also be followed by YES or NO.
-bool readFlag(UpyParseState* parse, const Attribute& attribute, const Token& keyword) {
+bool readFlag(UpyParseState* parse, const Attribute& attribute, const CommandToken& keyword) {
   if (keyword.kind == TK_OPENING_KEYWORD) {
     const auto word = nextToken(parse).word;
     return (word == kwYES || word == kwNO) && takeToken(parse, TK_RPAREN) &&
@@ -112,16 +112,16 @@ const Attribute* firstAttribute(const Wanted& isWanted) {
 }
 
 // Several attributes have the same keyword. The value tells which one is meant.
-bool readSharedInteger(UpyParseState* parse, const Token& keyword) {
+bool readSharedInteger(UpyParseState* parse, const CommandToken& keyword) {
   if (!takeOpening(parse, keyword)) return false;
-  const Token& value = peekToken(parse);
+  const CommandToken& value = peekToken(parse);
   const auto* attribute = firstAttribute([&](const Attribute& row) {
     return row.keyword == keyword.word && isInteger(row.kind) && takesToken(*parse, row, {row.id}, value);
   });
   return attribute != nullptr && readInteger(parse, *attribute, {attribute->id});
 }
 
-bool readSharedClause(UpyParseState* parse, const Token& keyword) {
+bool readSharedClause(UpyParseState* parse, const CommandToken& keyword) {
   const auto* flag = firstAttribute([&keyword](const Attribute& row) {
     return row.kind == Kind::flag && row.id != idReplace && findWord(row.values, keyword.word) != nullptr;
   });
@@ -137,13 +137,13 @@ bool readSharedClause(UpyParseState* parse, const Token& keyword) {
 
 }  // namespace
 
-bool readClause(UpyParseState* parse, const Clause& clause, const Token& keyword) {
+bool readClause(UpyParseState* parse, const Clause& clause, const CommandToken& keyword) {
   const auto attribute = attributeOf(clause);
   if (attribute.kind == Kind::flag) return readFlag(parse, attribute, keyword);
   return takeOpening(parse, keyword) && readValue(parse, attribute, clause);
 }
 
-bool readSource(UpyParseState* parse, const Token& keyword) {
+bool readSource(UpyParseState* parse, const CommandToken& keyword) {
   std::optional<TextValue> source;
   if (!takeOpening(parse, keyword) || !readText(parse, &source)) return false;
   TextPlace place = parse->Row->name;
@@ -153,7 +153,7 @@ bool readSource(UpyParseState* parse, const Token& keyword) {
   return upyAddString(parse, place, *source);
 }
 
-bool readAttribute(UpyParseState* parse, const Token& keyword) {
+bool readAttribute(UpyParseState* parse, const CommandToken& keyword) {
   const Command& command = *parse->Row;
   const Variant* type = parse->Type;
   const Clause* clause = findClause(command.clauses, keyword.word, type == nullptr ? allTypes : type->type);

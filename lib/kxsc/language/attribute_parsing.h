@@ -5,12 +5,12 @@
 
 namespace kx {
 
-bool readAttribute(UpyParseState* parse, const Token& keyword);
+bool readAttribute(UpyParseState* parse, const CommandToken& keyword);
 
 // The value behind the keyword of a clause.
-bool readClause(UpyParseState* parse, const Clause& clause, const Token& keyword);
+bool readClause(UpyParseState* parse, const Clause& clause, const CommandToken& keyword);
 
 // The source of a copy.
-bool readSource(UpyParseState* parse, const Token& keyword);
+bool readSource(UpyParseState* parse, const CommandToken& keyword);
 
 }  // namespace kx

@@ -52,7 +52,7 @@ struct Command {
   Copy copy{};
   Implied implied{};
   DisplayRule display{};
-  bool (*readName)(UpyParseState* parse, const Token& object) = nullptr;  // where it is not one text
+  bool (*readName)(UpyParseState* parse, const CommandToken& object) = nullptr;  // where it is not one text
   ParseStep check = nullptr;  // when all is read, and the name is in its place
 };
 

@@ -45,7 +45,7 @@ std::optional<std::int32_t> filterValueOf(const UpyParseState& parse, const Attr
 }
 
 bool readFilterValue(UpyParseState* parse, const Attribute& attribute, std::int32_t comparison) {
-  const Token token = nextToken(parse);
+  const CommandToken token = nextToken(parse);
   if (attribute.id == idQueueManagerUnitOfWork)
     return token.kind == TK_URID && upyAddDottedFilter(parse, comparison, token.text);
   if (isText(attribute.kind) || attribute.kind == Kind::bytes) {
@@ -63,7 +63,7 @@ bool readWhere(UpyParseState* parse) {
   parse->ErrorCode = parseWrongFilter;
 
   takeToken(parse, TK_SEPARATOR);
-  const Token keyword = nextToken(parse);
+  const CommandToken keyword = nextToken(parse);
   const auto* attribute = keyword.kind == TK_KEYWORD ? selectedBy(*parse, keyword.word) : nullptr;
   if (attribute == nullptr) return false;
   parse->FilterAttribute = attribute->id;
@@ -84,7 +84,7 @@ bool readWhere(UpyParseState* parse) {
 
 // ---- The rest ----
 
-bool readRestriction(UpyParseState* parse, const Clause& clause, const Token& keyword) {
+bool readRestriction(UpyParseState* parse, const Clause& clause, const CommandToken& keyword) {
   if (!readClause(parse, clause, keyword)) return false;
   parse->HasAttributes |= (clause.options & identifies) == 0;
   parse->IsRestricted |= (clause.options & restricts) != 0;
@@ -101,7 +101,7 @@ bool showsAll(const UpyParseState& parse) {
 
 }  // namespace
 
-bool readDisplayAttribute(UpyParseState* parse, const Token& keyword) {
+bool readDisplayAttribute(UpyParseState* parse, const CommandToken& keyword) {
   const bool isOpening = keyword.kind == TK_OPENING_KEYWORD;
   const auto* clause = findClause(parse->Row->clauses, keyword.word);
   // Where a restriction's keyword does not bring its parenthesis along, only the next token tells it from a

@@ -5,7 +5,7 @@
 
 namespace kx {
 
-bool readDisplayAttribute(UpyParseState* parse, const Token& keyword);
+bool readDisplayAttribute(UpyParseState* parse, const CommandToken& keyword);
 
 // Adds the selectors that the command implies, and then their list.
 bool completeSelectors(UpyParseState* parse);

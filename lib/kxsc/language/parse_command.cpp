@@ -16,7 +16,7 @@ namespace {
 constexpr int typeSlot = 2;  // behind the two names of a copy
 constexpr std::int32_t longestCopyTarget = 48;
 
-bool isKeyword(const Token& token) {
+bool isKeyword(const CommandToken& token) {
   return token.word != noWord;
 }
 
@@ -29,7 +29,7 @@ void chooseCommand(UpyParseState* parse, const Command* command) {
 
 bool readObjectAndName(UpyParseState* parse, VerbCode verb) {
   if (!takeToken(parse, TK_SEPARATOR)) return false;
-  const Token object = nextToken(parse);
+  const CommandToken object = nextToken(parse);
   const auto* command = findCommand(verb, object.word);
   if (command == nullptr) return false;
   chooseCommand(parse, command);
@@ -40,7 +40,7 @@ bool readObjectAndName(UpyParseState* parse, VerbCode verb) {
 
 bool readSourceAndTarget(UpyParseState* parse, const CopyVerb& verb) {
   chooseCommand(parse, findCommand(verbDefine, verb.object));
-  Token keyword;
+  CommandToken keyword;
   return takeSeparatedKeyword(parse, verb.source, &keyword) && readSource(parse, keyword) &&
          takeSeparatedKeyword(parse, verb.target, &keyword) && takeOpening(parse, keyword) &&
          readText(parse, &parse->Name);
@@ -49,7 +49,7 @@ bool readSourceAndTarget(UpyParseState* parse, const CopyVerb& verb) {
 // ---- Behind it ----
 
 bool readType(UpyParseState* parse, const TypeChoice& choice) {
-  Token keyword;
+  CommandToken keyword;
   if (!takeSeparatedKeyword(parse, choice.keyword, &keyword)) {
     parse->Type = choice.whenLeftOut;
     // A copy of authentication information needs none, if nothing else follows.
@@ -73,7 +73,7 @@ bool readAttributes(UpyParseState* parse) {
   if (command.takes == Takes::someAttributes && peekToken(parse).kind != TK_SEPARATOR) return false;
   const auto read = command.verb == verbDisplay ? readDisplayAttribute : readAttribute;
   while (takeToken(parse, TK_SEPARATOR)) {
-    const Token keyword = nextToken(parse);
+    const CommandToken keyword = nextToken(parse);
     if (!isKeyword(keyword) || !read(parse, keyword)) return false;
   }
   return true;
@@ -109,7 +109,7 @@ bool completeCommand(UpyParseState* parse) {
 }
 
 bool upyparse(UpyParseState* parse) {
-  const Token first = nextToken(parse);
+  const CommandToken first = nextToken(parse);
   const auto verb = first.kind == TK_KEYWORD ? verbCodeOf(first.word) : verbNone;
   parse->Record.Verb = verb;
   if (verb == verbEnd) return takeToken(parse, TK_END);

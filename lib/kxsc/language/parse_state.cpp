@@ -5,7 +5,7 @@
 namespace kx {
 namespace {
 
-constexpr Token separator{TK_SEPARATOR};
+constexpr CommandToken separator{TK_SEPARATOR};
 
 std::string_view upyUpper(UpyParseState* parse, std::string_view typed) {
   const auto room = parse->Storage.upyAlloc(typed.size());
@@ -25,7 +25,7 @@ std::string_view upyUnquote(UpyParseState* parse, std::string_view quoted) {
 
 // Takes a separator and the token behind it if that is wanted, else neither.
 template <typename Wanted>
-bool takeBehindSeparator(UpyParseState* parse, const Wanted& isWanted, Token* taken) {
+bool takeBehindSeparator(UpyParseState* parse, const Wanted& isWanted, CommandToken* taken) {
   if (!takeToken(parse, TK_SEPARATOR)) return false;
   parse->SeparatorWaits = !isWanted(peekToken(parse));
   if (parse->SeparatorWaits) return false;
@@ -35,14 +35,14 @@ bool takeBehindSeparator(UpyParseState* parse, const Wanted& isWanted, Token* ta
 
 }  // namespace
 
-const Token& peekToken(UpyParseState* parse) {
+const CommandToken& peekToken(UpyParseState* parse) {
   if (parse->SeparatorWaits) return separator;
   if (!parse->Ahead) parse->Ahead = yylex(&parse->Scanner);
   return *parse->Ahead;
 }
 
-Token nextToken(UpyParseState* parse) {
-  const Token token = peekToken(parse);
+CommandToken nextToken(UpyParseState* parse) {
+  const CommandToken token = peekToken(parse);
   if (parse->SeparatorWaits)
     parse->SeparatorWaits = false;
   else
@@ -56,19 +56,19 @@ bool takeToken(UpyParseState* parse, TokenKind kind) {
   return true;
 }
 
-bool takeSeparatedKeyword(UpyParseState* parse, Word word, Token* keyword) {
+bool takeSeparatedKeyword(UpyParseState* parse, Word word, CommandToken* keyword) {
   return takeBehindSeparator(
-      parse, [word](const Token& token) { return token.word == word; }, keyword);
+      parse, [word](const CommandToken& token) { return token.word == word; }, keyword);
 }
 
-bool takeOpening(UpyParseState* parse, const Token& keyword) {
-  Token opening;
+bool takeOpening(UpyParseState* parse, const CommandToken& keyword) {
+  CommandToken opening;
   return keyword.kind == TK_OPENING_KEYWORD || takeToken(parse, TK_LPAREN) ||
          takeBehindSeparator(
-             parse, [](const Token& token) { return token.kind == TK_LPAREN; }, &opening);
+             parse, [](const CommandToken& token) { return token.kind == TK_LPAREN; }, &opening);
 }
 
-std::optional<TextValue> textOf(UpyParseState* parse, const Token& token) {
+std::optional<TextValue> textOf(UpyParseState* parse, const CommandToken& token) {
   switch (token.kind) {
     case TK_NAME:
     case TK_GENERIC:

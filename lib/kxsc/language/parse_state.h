@@ -37,7 +37,7 @@ struct GivenInteger {
 
 struct UpyParseState {
   ScannerState Scanner;
-  std::optional<Token> Ahead{};
+  std::optional<CommandToken> Ahead{};
   bool SeparatorWaits = false;  // in front of Ahead
 
   std::uint32_t ErrorCode = parseSyntaxError;
@@ -75,19 +75,19 @@ inline bool fail(UpyParseState* parse, std::uint32_t code) {
   return false;
 }
 
-const Token& peekToken(UpyParseState* parse);
-Token nextToken(UpyParseState* parse);
+const CommandToken& peekToken(UpyParseState* parse);
+CommandToken nextToken(UpyParseState* parse);
 
 // These take the next token only if it is the one. For a keyword, a separator in front of it is taken along.
 bool takeToken(UpyParseState* parse, TokenKind kind);
-bool takeSeparatedKeyword(UpyParseState* parse, Word word, Token* keyword);
+bool takeSeparatedKeyword(UpyParseState* parse, Word word, CommandToken* keyword);
 
 // The opening parenthesis behind a keyword, unless the keyword has brought it along. Takes nothing where none
 // follows.
-bool takeOpening(UpyParseState* parse, const Token& keyword);
+bool takeOpening(UpyParseState* parse, const CommandToken& keyword);
 
 // None for a token that is no text.
-std::optional<TextValue> textOf(UpyParseState* parse, const Token& token);
+std::optional<TextValue> textOf(UpyParseState* parse, const CommandToken& token);
 // A text and the closing parenthesis.
 bool readText(UpyParseState* parse, std::optional<TextValue>* value);
 

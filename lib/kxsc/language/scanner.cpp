@@ -99,8 +99,8 @@ std::size_t endOfOpening(std::string_view rest, std::size_t from) {
   return rest.substr(end).starts_with('(') ? end + 1 : 0;
 }
 
-Token matchKeyword(std::string_view rest, WordPlaces place) {
-  Token longest;
+CommandToken matchKeyword(std::string_view rest, WordPlaces place) {
+  CommandToken longest;
   WordWalk walk;
   for (std::size_t length = 1; length <= rest.size() && walk.step(rest[length - 1]); ++length) {
     if (const auto word = walk.wordIn(place); word != noWord)
@@ -112,25 +112,26 @@ Token matchKeyword(std::string_view rest, WordPlaces place) {
   return longest;
 }
 
-Token matchInteger(std::string_view rest) {
+CommandToken matchInteger(std::string_view rest) {
   const bool isHexadecimal =
       (rest.starts_with("0x") || rest.starts_with("0X")) && endOfRun(rest, hexadecimalDigits, 2) > 2;
   const std::size_t start = isHexadecimal ? 2 : 0;
-  Token token{TK_INTEGER, rest.substr(0, endOfRun(rest, isHexadecimal ? hexadecimalDigits : digits, start))};
+  CommandToken token{TK_INTEGER,
+                     rest.substr(0, endOfRun(rest, isHexadecimal ? hexadecimalDigits : digits, start))};
   token.value = std::numeric_limits<std::int32_t>::max();  // stays where the number is larger
   std::from_chars(token.text.begin() + start, token.text.end(), token.value, isHexadecimal ? 16 : 10);
   return token;
 }
 
-Token matchDottedNumber(std::string_view rest) {
+CommandToken matchDottedNumber(std::string_view rest) {
   const auto dot = endOfRun(rest, digits);
   if (dot == 0 || !rest.substr(dot).starts_with('.')) return {};
   const auto end = endOfRun(rest, digits, dot + 1);
-  return end == dot + 1 ? Token{} : Token{TK_URID, rest.substr(0, end)};
+  return end == dot + 1 ? CommandToken{} : CommandToken{TK_URID, rest.substr(0, end)};
 }
 
 // Up to the last quote that can close it: in 'a''b without an end, that is the first of the pair.
-Token matchQuoted(std::string_view rest) {
+CommandToken matchQuoted(std::string_view rest) {
   std::size_t end = 0;
   for (auto quote = rest.find('\'', 1); quote != std::string_view::npos; quote = rest.find('\'', end + 1)) {
     end = quote + 1;
@@ -140,14 +141,14 @@ Token matchQuoted(std::string_view rest) {
   return {text.find('*') == std::string_view::npos ? TK_QUOTED : TK_QUOTED_GENERIC, text};
 }
 
-Token matchText(std::string_view rest) {
+CommandToken matchText(std::string_view rest) {
   if (rest.starts_with('\'')) return matchQuoted(rest);
   const auto text = rest.substr(0, endOfRun(rest, nameCharacters));
   if (text == "*") return {TK_ASTERISK, text};
   return {text.find('*') == std::string_view::npos ? TK_NAME : TK_GENERIC, text};
 }
 
-Token matchPunctuation(std::string_view rest, Condition condition) {
+CommandToken matchPunctuation(std::string_view rest, Condition condition) {
   const auto known = conditions[condition].tokens;
   const auto first = rest.substr(0, 1);
   if (first == ")") return {TK_RPAREN, first};
@@ -160,10 +161,10 @@ Token matchPunctuation(std::string_view rest, Condition condition) {
   return {};
 }
 
-Token matchLongest(std::string_view rest, Condition condition) {
+CommandToken matchLongest(std::string_view rest, Condition condition) {
   const auto [words, known] = conditions[condition];
-  Token longest = matchKeyword(rest, words);
-  const auto consider = [&longest](const Token& token) {
+  CommandToken longest = matchKeyword(rest, words);
+  const auto consider = [&longest](const CommandToken& token) {
     if (token.text.size() > longest.text.size()) longest = token;
   };
   consider(matchPunctuation(rest, condition));
@@ -197,13 +198,13 @@ Condition afterCommandKeyword(ScannerState* scanner, Word word) {
   return (leadsTo & toValueInteger) != 0 ? SC_VALUE_INT : SC_COMMAND;
 }
 
-Condition afterWhereToken(const ScannerState& scanner, const Token& token) {
+Condition afterWhereToken(const ScannerState& scanner, const CommandToken& token) {
   if (token.word == kwQMURID) return SC_WHERE_URID;
   if ((keywordOf(token.word).leadsTo & toWhereString) != 0) return SC_WHERE_STRING;
   return !scanner.inWhere && (token.kind == TK_SEPARATOR || token.kind == TK_RPAREN) ? SC_DISPLAY : SC_WHERE;
 }
 
-Condition nextCondition(ScannerState* scanner, const Token& token) {
+Condition nextCondition(ScannerState* scanner, const CommandToken& token) {
   const auto now = scanner->condition;
   if (token.kind == TK_OPENING_KEYWORD) {
     if (token.word == kwWHERE) scanner->inWhere = true;
@@ -222,14 +223,14 @@ Condition nextCondition(ScannerState* scanner, const Token& token) {
 
 }  // namespace
 
-Token yylex(ScannerState* scanner) {
+CommandToken yylex(ScannerState* scanner) {
   const auto known = conditions[scanner->condition].tokens;
   auto start = std::size_t{scanner->charPosition};
   if ((known & skipsSeparators) != 0) start = endOfRun(scanner->text, separators, start);
   if ((known & knowsLists) != 0) start = endOfRun(scanner->text, blanks, start);
 
   const auto rest = scanner->text.substr(start);
-  const auto token = rest.empty() ? Token{} : matchLongest(rest, scanner->condition);
+  const auto token = rest.empty() ? CommandToken{} : matchLongest(rest, scanner->condition);
   scanner->charPosition = static_cast<std::uint32_t>(start + token.text.size());
   scanner->condition = nextCondition(scanner, token);
   return token;

@@ -27,7 +27,7 @@ enum TokenKind : std::uint8_t {
   TK_UNEXPECTED,
 };
 
-struct Token {
+struct CommandToken {
   TokenKind kind = TK_END;
   std::string_view text{};  // in the command, as typed
   Word word = noWord;       // of the two kinds of keywords
@@ -65,6 +65,6 @@ inline ScannerState upySetInput(std::string_view text) {
 }
 
 // The longest token that the condition knows; of two as long, the keyword.
-Token yylex(ScannerState* scanner);
+CommandToken yylex(ScannerState* scanner);
 
 }  // namespace kx

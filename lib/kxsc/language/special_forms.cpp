@@ -25,16 +25,16 @@ bool upyImplySelfProfile(UpyParseState* parse) {
 
 }  // namespace
 
-bool readOptionalName(UpyParseState* parse, const Token& object) {
+bool readOptionalName(UpyParseState* parse, const CommandToken& object) {
   return !takeOpening(parse, object) || readText(parse, &parse->Name);
 }
 
-bool readOptionalAsterisk(UpyParseState* parse, const Token& object) {
+bool readOptionalAsterisk(UpyParseState* parse, const CommandToken& object) {
   return !takeOpening(parse, object) || (takeToken(parse, TK_ASTERISK) && takeToken(parse, TK_RPAREN));
 }
 
-bool readClusterOrNamelist(UpyParseState* parse, const Token&) {
-  Token keyword;
+bool readClusterOrNamelist(UpyParseState* parse, const CommandToken&) {
+  CommandToken keyword;
   if (!takeSeparatedKeyword(parse, kwCLUSTER, &keyword) && !takeSeparatedKeyword(parse, kwCLUSNL, &keyword))
     return false;
   parse->Record.Object = objectCodeOf(keyword.word);
@@ -42,9 +42,9 @@ bool readClusterOrNamelist(UpyParseState* parse, const Token&) {
   return takeOpening(parse, keyword) && readText(parse, &parse->Name);
 }
 
-bool readConnection(UpyParseState* parse, const Token& object) {
+bool readConnection(UpyParseState* parse, const CommandToken& object) {
   if (!takeOpening(parse, object) || !readText(parse, &parse->Name)) return false;
-  Token keyword;
+  CommandToken keyword;
   return !takeSeparatedKeyword(parse, kwEXTCONN, &keyword) ||
          (takeOpening(parse, keyword) && readText(parse, &parse->NameExtension));
 }

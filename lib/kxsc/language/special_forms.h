@@ -7,11 +7,11 @@ namespace kx {
 
 // ---- Names ----
 
-bool readOptionalName(UpyParseState* parse, const Token& object);
-bool readOptionalAsterisk(UpyParseState* parse, const Token& object);
-bool readClusterOrNamelist(UpyParseState* parse, const Token& object);
+bool readOptionalName(UpyParseState* parse, const CommandToken& object);
+bool readOptionalAsterisk(UpyParseState* parse, const CommandToken& object);
+bool readClusterOrNamelist(UpyParseState* parse, const CommandToken& object);
 // CONN, and EXTCONN if that follows.
-bool readConnection(UpyParseState* parse, const Token& object);
+bool readConnection(UpyParseState* parse, const CommandToken& object);
 
 // ---- When all is read ----
 
