@@ -36,6 +36,16 @@ void uscPrintMessage(CommandToolParms* parms) {
   std::fflush(parms->OutStream);
 }
 
+// A line that is far too long is cut. Its last character is kept, which tells whether the next line belongs
+// to it, and the NUL before that has the command refused.
+void appendTo(WipedBytes* line, char next) {
+  constexpr std::size_t longestLine = 1 << 20;
+  if (line->size() < longestLine) return line->push_back(next);
+  if (blanks.find(next) != std::string_view::npos) return;
+  line->end()[-2] = '\0';
+  line->back() = next;
+}
+
 enum class LineInput { line, ended, givenUp };
 
 // The beginning of a line is no line, unless the input ends behind it.
@@ -54,7 +64,7 @@ LineInput uscGetLine(CommandToolParms* parms, WipedBytes* line) {
       return LineInput::line;
     }
     if (next != EOF) {
-      line->push_back(static_cast<char>(next));
+      appendTo(line, static_cast<char>(next));
     } else if (std::feof(parms->InStream) != 0) {
       return line->empty() ? LineInput::ended : LineInput::line;
     } else {

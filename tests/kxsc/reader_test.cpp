@@ -28,7 +28,7 @@ std::string commandsIn(std::string script) {
 }
 
 TEST_F(Reader, JoinsLines) {
-  const std::string longest(kx::longestCommand, 'x');
+  const std::string longest(kx::longestCommand, 'x'), endless(2 << 20, 'x'), blank(2 << 20, ' ');
   const std::pair<std::string, std::string> cases[] = {
       {"A +\n   B\n", "A B|"},
       {"A -  \n   B\n", "A    B|"},
@@ -41,6 +41,11 @@ TEST_F(Reader, JoinsLines) {
       {"A\0B\nC\n"s, "!C|"},
       {longest + "\n", longest + "|"},
       {longest + "+\nx+\ny\nC\n", "!C|"},
+      {endless + "\nB\n", "!B|"},
+      {endless + " + \r\nB\nC\n", "!C|"},
+      {endless, "!"},
+      {blank + "A\n" + blank + "\nB\n", "!B|"},
+      {blank.substr(0, (1 << 20) - 1) + "A\r\nB\n", "A|B|"},
   };
   for (const auto& [script, commands] : cases)
     EXPECT_TRUE(commandsIn(script) == commands) << script.substr(0, 40);
