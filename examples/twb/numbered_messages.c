@@ -99,9 +99,10 @@ static int receiveMessages(const char* name, long count, const char* interface) 
   vyrRConfig config;
   check(vyrInitStructure(VYR_STRUCT_RX_CONFIG, &config, VYR_API_VERSION, &error), "vyrInitStructure");
   snprintf(config.MulticastInterface, sizeof config.MulticastInterface, "%s", interface);
-  const char* const askAgainSoon[] = {"NACKTIMEOUTNCF=20", "NACKTIMEOUTDATA=30"};
+  const char* const askAgainSoon[] = {"NACKTIMEOUTNCF=20", "NACKTIMEOUTDATA=30", "NACKRETRIESNCF=2000",
+                                      "NACKRETRIESDATA=3500"};
   config.AncillaryParams = askAgainSoon;
-  config.Nparams = 2;
+  config.Nparams = 4;
   int32_t receiver;
   check(vyrRxInit(&receiver, &config, NULL, NULL, &error), "vyrRxInit");
   check(vyrRxJoinGroup(&receiver, group, &error), "vyrRxJoinGroup");
