@@ -49,7 +49,7 @@ typedef struct vyrPort {
   int32_t assigned_port; /* set by the receiver, in its own copy */
   char networkInterface[64];
   vyrShmInfo* shm_info;
-  const char* backupInterface;
+  const char* backupInterface; /* no effect */
   int32_t backup_in_use;
   vyrStructHeader header;
   int32_t port_id; /* set by the receiver, in its own copy */

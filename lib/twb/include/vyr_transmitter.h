@@ -93,7 +93,7 @@ typedef struct vyrTxDestination {
   int32_t probe_timeout_milli;  // 0: all others wait for a TCP destination that hangs, without a limit
   char network_interface[64];
   vyrShmInfo* shm_info;
-  const char* backup_network_interface;
+  const char* backup_network_interface;  // no effect
   int32_t backup_in_use;
   int32_t primary_if_id;  // a net_if_id, on an instance with networkInterfaces
   int32_t backup_if_id;
@@ -158,8 +158,8 @@ typedef struct vyrTxTopicParameters {
   int32_t handshake_timeout_milli;
   int32_t single_source_tier_topic;
   const char* network_interface;
-  const char* backup_network_interface;
-  const void* authentication_message;  // sent in the clear
+  const char* backup_network_interface;  // no effect
+  const void* authentication_message;    // sent in the clear
   int32_t authentication_message_length;
   int32_t p2pId_length;
   const void* p2pId;

@@ -97,6 +97,7 @@ SequenceNumber startOfTheLacked(const vyrRxStream& stream) {
 }
 
 void takeOver(VyrRxInstance& instance, vyrRxStream& stream, SequenceNumber start, const LogMessage& text) {
+  // A replaying backup has kept what came, and goes on behind what the topic has had.
   if (stream.mode == VYR_RELIABLE_FAILOVER_BU_RPLY && stream.topic->isFailover()) {
     release_failover_ack_points(instance, stream);
     start = stream.ack.newestDelivered.packet;
@@ -181,8 +182,8 @@ std::optional<Held> firstHeld(const vyrRxStream& stream) {
   return Held{sequence, firstWholeMessage(*packet)};
 }
 
-// True while the transmitter has something from before that message, or has still to send it. Within one
-// message it announces the next.
+// True while the transmitter has something from before that message, or has still to send it. Behind a piece
+// of a message it announces the next one, so an equal number may still mean the rest of this one.
 bool mayStillSendBefore(std::uint64_t message, const vyrRxStream& stream) {
   const bool keepsNothing = stream.beginning.transmittersTrail.after(stream.lead);
   return keepsNothing ? stream.announced.first <= message : stream.announced.oldest < message;
