@@ -62,23 +62,35 @@ std::int64_t millisecondsUntil(std::int64_t time, std::int64_t now) {
   return (time - now) / microsecondsPerMillisecond;
 }
 
+// The delay that the event handler wants; a negative one gives up.
+std::int32_t askEventHandler(Work* work, RKXC* connection, std::int32_t planned) {
+  connection->ReconnectDelay = planned;
+  tellEventHandler(work, connection, KXCC_WARNING, KXRC_RECONNECTING);
+  return connection->ReconnectDelay;
+}
+
 // False when the event handler gives up.
 bool schedule(Work* work, std::int64_t now, RKXC* connection) {
   ReconnectionRecord& record = connection->Reconnection;
-  if (record.NextAttempt == 0) {
-    const ReconnectDelays& delays = rrcInitDelays();
-    const auto [fixed, bound] = delays.Pairs[std::min(record.ReconnectAttempts, delays.LastDelayIndex)];
-    record.NextAttempt =
-        record.LastAttempt + (fixed + (bound != 0 ? now % bound : 0)) * microsecondsPerMillisecond;
-  }
-
-  const auto planned = static_cast<std::int32_t>(
-      std::clamp<std::int64_t>(millisecondsUntil(record.NextAttempt, now), 0, longestDelay));
-  connection->ReconnectDelay = planned;
-  tellEventHandler(work, connection, KXCC_WARNING, KXRC_RECONNECTING);
-  const std::int32_t wanted = connection->ReconnectDelay;
-  if (wanted != planned) record.NextAttempt = now + wanted * microsecondsPerMillisecond;
+  const ReconnectDelays& delays = rrcInitDelays();
+  const auto [fixed, bound] = delays.Pairs[std::min(record.ReconnectAttempts, delays.LastDelayIndex)];
+  const std::int64_t next =
+      record.LastAttempt + (fixed + (bound != 0 ? now % bound : 0)) * microsecondsPerMillisecond;
+  const auto planned =
+      static_cast<std::int32_t>(std::clamp<std::int64_t>(millisecondsUntil(next, now), 0, longestDelay));
+  const std::int32_t wanted = askEventHandler(work, connection, planned);
+  record.NextAttempt = wanted == planned ? std::max(next, now) : now + wanted * microsecondsPerMillisecond;
   return wanted >= 0;
+}
+
+// The event handler hears again when the last delay has passed since the connection became due or it last
+// heard. The connection stays due, unless the handler gives up: then this is false.
+bool remind(Work* work, std::int64_t now, RKXC* connection) {
+  ReconnectionRecord& record = connection->Reconnection;
+  const ReconnectDelays& delays = rrcInitDelays();
+  if (millisecondsUntil(now, record.NextAttempt) < delays.Pairs[delays.LastDelayIndex].Fixed) return true;
+  record.NextAttempt = now;
+  return askEventHandler(work, connection, 0) >= 0;
 }
 
 }  // namespace
@@ -96,15 +108,19 @@ ReconnectDelays rrcParseReconDelay(const char* text) {
   return delays;
 }
 
-NextAttempt rrcNextAttemptTime(Work* work, std::int64_t now, RKXC* connection) {
+NextAttempt rrcNextAttemptTime(Work* work, std::int64_t now, RKXC* connection, bool isHeldUp) {
   const ReconnectionRecord& record = connection->Reconnection;
-  if ((record.NextAttempt == 0 || record.IsDue) && !schedule(work, now, connection))
-    return {.IsCancelled = true};
+  const bool isNew = record.NextAttempt == 0;
+  if (!isNew && (!isHeldUp || record.NextAttempt > now))
+    return {.Milliseconds = millisecondsUntil(record.NextAttempt, now)};
+  const bool goesOn = isNew ? schedule(work, now, connection) : remind(work, now, connection);
+  if (!goesOn) return {.IsCancelled = true};
 
-  const std::int64_t wait = millisecondsUntil(record.NextAttempt, now);
+  const std::int64_t wait = std::max<std::int64_t>(millisecondsUntil(record.NextAttempt, now), 0);
   const std::int64_t left = std::int64_t{work->Configuration.KXReconnectTimeout} * 1000 -
                             millisecondsUntil(now, record.ReconnectStart);
-  return {.Milliseconds = wait, .IsTimedOut = left < 0 || left < wait};
+  const bool hasBeenTried = isHeldUp || record.ReconnectAttempts > 0;  // itself, or others in its place
+  return {.Milliseconds = wait, .IsTimedOut = left < wait && (wait > 0 || hasBeenTried)};
 }
 
 }  // namespace kx

@@ -32,8 +32,9 @@ struct NextAttempt {
   bool IsCancelled = false;
 };
 
-// The event handler hears of each new delay, and again when the connection was due at the last look and has
-// had no turn since. It may change the delay or give up.
-NextAttempt rrcNextAttemptTime(Work* work, std::int64_t now, RKXC* connection);
+// The event handler hears of each new delay, which it may change. A connection that is due has its turn soon.
+// Only when long attempts of others fail and so hold it up, its time-out is looked at, and its handler hears
+// again, at most as often as the last delay. It may give up each time.
+NextAttempt rrcNextAttemptTime(Work* work, std::int64_t now, RKXC* connection, bool isHeldUp);
 
 }  // namespace kx

@@ -189,7 +189,7 @@ void tellEventHandler(Work* work, RKXC* connection, std::int32_t compCode, std::
   makeCurrent(work, connection);
 }
 
-void rrcReconnectConn(Work* work, std::int64_t now, RKXC* connection, AddressCosts* costs) {
+bool rrcReconnectConn(Work* work, std::int64_t now, RKXC* connection, AddressCosts* costs) {
   ReconnectionRecord& record = connection->Reconnection;
   record.LastAttempt = now;
   record.NextAttempt = 0;
@@ -205,6 +205,7 @@ void rrcReconnectConn(Work* work, std::int64_t now, RKXC* connection, AddressCos
     case AttemptOutcome::later: releaseAttemptSession(work, connection); break;
   }
   rrxReportError(&work->Error);
+  return outcome == AttemptOutcome::complete;
 }
 
 void rrcReconnectFailed(Work* work, RKXC* connection) {

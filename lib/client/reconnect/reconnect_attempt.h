@@ -28,7 +28,8 @@ class ReconnectingScope {
 void tellEventHandler(Work* work, RKXC* connection, std::int32_t compCode, std::int32_t reason);
 
 // One attempt. It ends the reconnection, one way or the other, or leaves the connection queued for the next.
-void rrcReconnectConn(Work* work, std::int64_t now, RKXC* connection, AddressCosts* costs);
+// True when the connection is back.
+bool rrcReconnectConn(Work* work, std::int64_t now, RKXC* connection, AddressCosts* costs);
 void rrcReconnectFailed(Work* work, RKXC* connection);
 
 }  // namespace kx

@@ -36,6 +36,8 @@ struct ReconnectLane {
   RKXC* VisitedNext = nullptr;  // its walk goes on there
 
   AddressCosts Costs;  // the thread's while it is at a connection, else with the reconnect mutex
+
+  bool IsHeldUp = false;  // the last attempt was long, and has failed; the thread's own
 };
 
 // These take the reconnect mutex and give it up.

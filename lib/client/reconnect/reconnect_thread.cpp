@@ -1,6 +1,7 @@
 #include "lib/client/reconnect/reconnect_thread.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "lib/client/connection/connection_activity.h"
 #include "lib/client/connection/connection_sessions.h"
@@ -81,11 +82,11 @@ void traceSchedule(const RKXC* connection, std::int64_t wait) {
 }
 
 // The milliseconds after which the connection wants another look.
-std::int64_t lookAt(Work* work, RKXC* connection) {
+std::int64_t lookAt(Work* work, RKXC* connection, bool isHeldUp) {
   const ReconnectingScope scope(work, connection);
   if (!beginOnceAtRest(work, connection)) return idleTime;
 
-  const NextAttempt next = rrcNextAttemptTime(work, clockNow(), connection);
+  const NextAttempt next = rrcNextAttemptTime(work, clockNow(), connection, isHeldUp);
   if (next.IsTimedOut || next.IsCancelled) {
     connection->ReconnectCause = next.IsTimedOut ? KXRC_RECONNECT_TIMED_OUT : KXRC_RECONNECT_FAILED;
     rrcReconnectFailed(work, connection);
@@ -96,21 +97,25 @@ std::int64_t lookAt(Work* work, RKXC* connection) {
   return next.Milliseconds;
 }
 
-// All connections of the lane hear of their delay, or that their time is over, before the first attempt and
-// again behind each long one.
+// All connections of the lane hear of their delay, or that their time is over, before the first attempt.
+// Behind each long one the thread looks again, so that those that have come to rest meanwhile begin. Those
+// that are due hear again only when that attempt has failed: while attempts succeed, everybody's turn comes.
 std::int32_t walk(Work* work, ReconnectLane* lane) {
   constexpr std::int64_t longAttempt = 1000000;  // microseconds
   xtrEstablishTraceStatus();
+  const bool isHeldUp = std::exchange(lane->IsHeldUp, false);
   std::int64_t wait = idleTime;
   for (RKXC* queued = firstQueuedConnection(lane); queued != nullptr; queued = nextQueuedConnection(lane))
-    wait = std::min(wait, lookAt(work, queued));
+    wait = std::min(wait, lookAt(work, queued, isHeldUp));
   if (wait > 0) return static_cast<std::int32_t>(wait);
 
   while (RKXC* due = takeDueConnection(lane)) {
     const std::int64_t start = clockNow();
     const ReconnectingScope scope(work, due);
-    rrcReconnectConn(work, start, due, &lane->Costs);
-    if (clockNow() - start > longAttempt) break;
+    const bool isBack = rrcReconnectConn(work, start, due, &lane->Costs);
+    if (clockNow() - start <= longAttempt) continue;
+    lane->IsHeldUp = !isBack;
+    break;
   }
   return 0;
 }

@@ -45,6 +45,7 @@ class Fleet {
     const auto reasons = events_.reasons();
     return std::ranges::find(reasons, reason) != reasons.end();
   }
+  auto count(std::int32_t reason) { return events_.count(reason); }
   void onEvent(EventLog::Action action) { events_.onEvent(std::move(action)); }
   std::vector<Application>& applications() { return applications_; }
 
@@ -70,12 +71,12 @@ TEST(LostPartner, HoldsUpNoConnectionToAnother) {
 }
 
 // The waits for a silent partner in short.
-void configureShortWaits(int seconds, int reconnectTimeout) {
+void configureShortWaits(int seconds, int reconnectTimeout, const std::string& delays = "(0)(2,3)(10,7)") {
   const std::string wait = std::to_string(seconds);
   static const std::string file = dataDirectory().write(
-      "short.ini",
-      "CHANNELS:\n  ReconDelay=(0)(2,3)(10,7)\n  KXReconnectTimeout=" + std::to_string(reconnectTimeout) +
-          "\nTCP:\n  BlockingReceiveTimeout=" + wait + "\n  Connect_Timeout=" + wait + "\n");
+      "short.ini", "CHANNELS:\n  ReconDelay=" + delays +
+                       "\n  KXReconnectTimeout=" + std::to_string(reconnectTimeout) +
+                       "\nTCP:\n  BlockingReceiveTimeout=" + wait + "\n  Connect_Timeout=" + wait + "\n");
   setenv("KXCLNTCF", file.c_str(), 1);
 }
 
@@ -102,6 +103,24 @@ TEST_P(GivenUpPartner, IsWaitedForOnce) {
   threads.clear();
   EXPECT_EQ(hanging.counters().accepted, 2);
   hanging.resume();
+}
+
+constexpr std::chrono::milliseconds longWait(1100);
+standin::Fault refusal(std::int32_t reason, std::chrono::milliseconds delay = {}) {
+  return {.result = standin::Result{KXCC_FAILED, reason}, .delay = delay};
+}
+
+// All together take longer than the time-out of the reconnection, and one fails.
+TEST(LostPartner, LetsAHandlerHearOfItsOwnAttemptsAlone) {
+  constexpr int size = 3;
+  configureShortWaits(20, 3, "(0)(100)(60000)");
+  standin::QueueManager partner;
+  Fleet fleet(size, Application(partner));
+  partner.failNext(standin::Step::connect, refusal(KXRC_QUEUE_MANAGER_UNAVAILABLE, longWait));
+  partner.failNext(standin::Step::connect, {.times = 0, .delay = longWait});
+  partner.breakConnections();
+  EXPECT_TRUE(fleet.isBack());
+  EXPECT_EQ(fleet.count(KXRC_RECONNECTING), size + 1);
 }
 
 // Holds up a consumer's turn, so that its connection is not at rest.

@@ -61,6 +61,10 @@ class EventLog {
     return changed_.wait_for(lock, std::chrono::minutes(1),
                              [&] { return std::ranges::count(reasons_, reason) >= times; });
   }
+  std::ptrdiff_t count(std::int32_t reason) {
+    const std::lock_guard lock(mutex_);
+    return std::ranges::count(reasons_, reason);
+  }
   // A reason that came several times in a row stands there once.
   std::vector<std::int32_t> reasons() {
     const std::lock_guard lock(mutex_);
