@@ -111,7 +111,9 @@ AttemptOutcome attempt(Work* work, RKXC* connection, AddressCosts* costs) {
     return keepsOrder ? AttemptOutcome::later : AttemptOutcome::failed;
   }
   const AttemptOutcome outcome = resume(work, connection);
-  if (outcome == AttemptOutcome::later) costs->endTrialInVain();
+  // One that answers has cost nothing, also when it refuses a handle for now.
+  if (outcome == AttemptOutcome::later && ccxCheckBroken(connection->pSess->Conversation) != 0)
+    costs->endTrialInVain();
   return outcome;
 }
 

@@ -16,6 +16,13 @@ namespace {
 
 constexpr std::int32_t options = KXCNO_RECONNECT | KXCNO_HANDLE_SHARE_BLOCK | KXCNO_ALL_CONVERSATIONS_SHARE;
 
+Application at(const standin::QueueManager& first, const standin::QueueManager& standby) {
+  Application application(first);
+  (first.address() + "," + standby.address())
+      .copy(application.definition.ConnectionName, sizeof application.definition.ConnectionName);
+  return application;
+}
+
 // Its port accepts, and nothing is answered.
 void hang(standin::QueueManager& queueManager) {
   queueManager.stall();
@@ -253,14 +260,41 @@ TEST_P(HangingFirstAddress, IsWaitedForOnce) {
   EXPECT_EQ(first.counters().accepted, isDeaf ? 3 : 4);
 }
 
+// While it opens the handles again, the first address refuses one for now, or hangs.
+class SlowReopening : public testing::TestWithParam<bool> {};
+INSTANTIATE_TEST_SUITE_P(ByHanging, SlowReopening, testing::Bool());
+
+TEST_P(SlowReopening, LeadsElsewhereOnlyWhenThePartnerHangs) {
+  constexpr int size = 3;
+  const bool hangs = GetParam();
+  configureShortWaits(2, 200);
+  standin::QueueManager first, standby;
+  for (auto* each : {&first, &standby}) each->defineQueue("Q");
+  Application model = at(first, standby);
+  model.definition.Version = KXCD_LAST_VERSION;
+  model.definition.HeartbeatInterval = 2;
+  Fleet fleet(size, model);
+  for (Application& application : fleet.applications()) {
+    KXHOBJ queue = KXHOBJ_NONE;
+    ASSERT_EQ(application.open("Q", KXOO_INPUT_SHARED, &queue), done);
+  }
+
+  const int opens = first.requests(standin::Step::open);
+  first.failNext(standin::Step::open,
+                 hangs ? standin::Fault{.noReply = true} : refusal(KXRC_OBJECT_IN_USE, longWait));
+  first.breakConnections();
+  while (first.requests(standin::Step::open) == opens) std::this_thread::yield();
+  if (hangs) first.stall();
+  EXPECT_TRUE(fleet.isBack());
+  EXPECT_EQ((hangs ? standby : first).counters().connections, size);
+  EXPECT_EQ(first.counters().accepted, hangs ? 2 : 3);
+}
+
 // Another connection has found its queue manager silent, and has gone elsewhere.
 TEST(LostPartner, IsAskedAgainByWhoMayGoNowhereElse) {
   configureShortWaits(2, 200);
   standin::QueueManager first({.identifier = "FIRST"}), standby({.identifier = "STANDBY"});
-  Application free(first);
-  (first.address() + "," + standby.address())
-      .copy(free.definition.ConnectionName, sizeof free.definition.ConnectionName);
-  Application bound = free;
+  Application free = at(first, standby), bound = free;
   EventLog freeEvents, boundEvents;
   ASSERT_EQ(free.connect(options), done);
   ASSERT_EQ(freeEvents.listenTo(free.hconn), done);
