@@ -16,4 +16,8 @@ void AddressCosts::endTrialInVain() {
   *tried_ = std::chrono::floor<std::chrono::seconds>(Clock::now() - start_).count();
 }
 
+void AddressCosts::halve() {
+  for (auto& [address, seconds] : seconds_) seconds /= 2;
+}
+
 }  // namespace kx

@@ -19,6 +19,7 @@ class AddressCosts {
   // Both while connecting and later in the same attempt.
   void endTrialInVain();
 
+  void halve();  // so that each address has its turn again in time
   void forget() { seconds_.clear(); }
 
   bool ChangedOrder = false;  // of the addresses, in the last attempt

@@ -58,10 +58,13 @@ bool connect(Work* work, RKXC* connection, AddressCosts* costs) {
   return compCode != KXCC_FAILED;
 }
 
+bool isBound(const RKXC& connection) {
+  return (connection.ConnectOptions & KXCNO_RECONNECT_Q_MGR) != 0 ||
+         connection.Reconnection.SameQueueManagerOnly;
+}
+
 bool acceptQueueManager(RKXC* connection) {
-  const bool mustBeSame = (connection->ConnectOptions & KXCNO_RECONNECT_Q_MGR) != 0 ||
-                          connection->Reconnection.SameQueueManagerOnly;
-  if (mustBeSame && !std::ranges::equal(connection->QMgrId, connection->pSess->QMgrId)) {
+  if (isBound(*connection) && !std::ranges::equal(connection->QMgrId, connection->pSess->QMgrId)) {
     connection->ReconnectCause = KXRC_RECONNECT_OTHER_QUEUE_MANAGER;
     return false;
   }
@@ -99,6 +102,15 @@ AttemptOutcome resume(Work* work, RKXC* connection) {
   return isTold ? AttemptOutcome::complete : AttemptOutcome::later;
 }
 
+// Of an attempt that has reached a queue manager and is to be repeated. One that refuses a handle for now has
+// cost nothing. When it does so again, another may serve the connection better, unless that is bound.
+void noteCosts(const RKXC& connection, AddressCosts* costs) {
+  if (ccxCheckBroken(connection.pSess->Conversation) != 0)
+    costs->endTrialInVain();
+  else if (connection.Reconnection.ReconnectAttempts > 1 && !isBound(connection))
+    costs->halve();
+}
+
 AttemptOutcome attempt(Work* work, RKXC* connection, AddressCosts* costs) {
   const HandlerCallAhead handlerCall(connection);
   connection->Consumption.IdleIndex = noIndex;
@@ -111,9 +123,7 @@ AttemptOutcome attempt(Work* work, RKXC* connection, AddressCosts* costs) {
     return keepsOrder ? AttemptOutcome::later : AttemptOutcome::failed;
   }
   const AttemptOutcome outcome = resume(work, connection);
-  // One that answers has cost nothing, also when it refuses a handle for now.
-  if (outcome == AttemptOutcome::later && ccxCheckBroken(connection->pSess->Conversation) != 0)
-    costs->endTrialInVain();
+  if (outcome == AttemptOutcome::later) noteCosts(*connection, costs);
   return outcome;
 }
 

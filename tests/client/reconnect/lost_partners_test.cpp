@@ -290,6 +290,51 @@ TEST_P(SlowReopening, LeadsElsewhereOnlyWhenThePartnerHangs) {
   EXPECT_EQ(first.counters().accepted, hangs ? 2 : 3);
 }
 
+// At the second address somebody else has the queue.
+TEST(ExclusiveReader, ReturnsToItsQueueManager) {
+  configureShortWaits(20, 60);
+  standin::QueueManager first, standby;
+  for (auto* each : {&first, &standby}) each->defineQueue("Q");
+  Application reader = at(first, standby), other(standby);
+  EventLog events;
+  KXHOBJ queue = KXHOBJ_NONE;
+  ASSERT_EQ(reader.connect(options), done);
+  ASSERT_EQ(events.listenTo(reader.hconn), done);
+  ASSERT_EQ(other.connect(), done);
+  for (Application* each : {&reader, &other}) ASSERT_EQ(each->open("Q", KXOO_INPUT_EXCLUSIVE, &queue), done);
+
+  first.failNext(standin::Step::connect, refusal(KXRC_QUEUE_MANAGER_UNAVAILABLE, longWait));
+  first.breakConnections();
+  EXPECT_TRUE(events.await(KXRC_RECONNECTED));
+  EXPECT_EQ(first.counters().connections, 1);
+  reader.disconnect();
+  other.disconnect();
+}
+
+// Its own is the second one, which has been silent for nobody. The first has refused a logon, and is well.
+TEST(BoundConnection, IsNotLedAwayFromItsQueueManager) {
+  configureShortWaits(20, 60);
+  standin::QueueManager first({.identifier = "FIRST"}), standby({.identifier = "STANDBY"});
+  standby.defineQueue("Q");
+  Application bound = at(first, standby);
+  EventLog events;
+  KXHOBJ queue = KXHOBJ_NONE;
+  first.stop();
+  ASSERT_EQ(bound.connect(KXCNO_RECONNECT_Q_MGR), done);
+  ASSERT_EQ(events.listenTo(bound.hconn), done);
+  ASSERT_EQ(bound.open("Q", KXOO_INPUT_EXCLUSIVE, &queue), done);
+  first.start();
+
+  first.failNext(standin::Step::connect, refusal(KXRC_QUEUE_MANAGER_UNAVAILABLE, longWait));
+  standin::Fault isInUse = refusal(KXRC_OBJECT_IN_USE);
+  isInUse.times = 3;
+  standby.failNext(standin::Step::open, isInUse);
+  standby.breakConnections();
+  EXPECT_TRUE(events.await(KXRC_RECONNECTED));
+  EXPECT_EQ(standby.counters().connections, 1);
+  bound.disconnect();
+}
+
 // Another connection has found its queue manager silent, and has gone elsewhere.
 TEST(LostPartner, IsAskedAgainByWhoMayGoNowhereElse) {
   configureShortWaits(2, 200);
