@@ -166,6 +166,30 @@ class Gate {
   std::atomic<bool> isOpen_ = false, isReached_ = false;
 };
 
+// The attempts of the others, which all succeed, take longer than the time-out of the reconnection.
+TEST(LostPartner, GivesATurnToWhoComesToRestLate) {
+  configureShortWaits(20, 3);
+  standin::QueueManager partner;
+  partner.defineQueue("Q");
+  partner.put("Q", {"x"});
+  Fleet fleet(4, Application(partner));
+  Application late(partner);
+  EventLog events;
+  Gate gate;
+  ASSERT_EQ(late.connect(options), done);
+  ASSERT_EQ(events.listenTo(late.hconn), done);
+  gate.consumeFrom(late);
+
+  const int connects = partner.requests(standin::Step::connect);
+  partner.failNext(standin::Step::connect, {.times = 0, .delay = longWait});
+  partner.breakConnections();
+  while (partner.requests(standin::Step::connect) == connects) std::this_thread::yield();
+  gate.open();
+  EXPECT_TRUE(events.await(KXRC_RECONNECTED));
+  EXPECT_TRUE(fleet.isBack());
+  late.disconnect();
+}
+
 // The record of the connection is the same one, and it was due when it was given up.
 TEST(LostPartner, LeavesNothingToTheNextConnectOfItsThread) {
   configureShortWaits(2, 200);
