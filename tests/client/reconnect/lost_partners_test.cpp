@@ -117,10 +117,10 @@ standin::Fault refusal(std::int32_t reason, std::chrono::milliseconds delay = {}
   return {.result = standin::Result{KXCC_FAILED, reason}, .delay = delay};
 }
 
-// All together take longer than the time-out of the reconnection, and one fails.
+// Each takes longer than a second, and the first one fails.
 TEST(LostPartner, LetsAHandlerHearOfItsOwnAttemptsAlone) {
   constexpr int size = 3;
-  configureShortWaits(20, 3, "(0)(100)(60000)");
+  configureShortWaits(20, 200, "(0)(100)(60000)");
   standin::QueueManager partner;
   Fleet fleet(size, Application(partner));
   partner.failNext(standin::Step::connect, refusal(KXRC_QUEUE_MANAGER_UNAVAILABLE, longWait));
