@@ -93,8 +93,11 @@ bool mayShareSocket(const Attempt& attempt) {
          attempt.definition.Cd.SharingConversations > 1;
 }
 
+// By the application's whole definition, which may name several addresses. Only a connection that is being
+// re-established joins nobody at another address than the one that it tries.
 void enterClass(Attempt& attempt) {
-  const ChannelDefinition* application = attempt.connect.Application;
+  const bool isAgain = (attempt.work->Flags & workReconnecting) != 0;
+  const ChannelDefinition* application = isAgain ? nullptr : attempt.connect.Application;
   rcafGetConvClass(attempt.connection, application != nullptr ? *application : attempt.definition,
                    attempt.connect.TlsOptions);
 }

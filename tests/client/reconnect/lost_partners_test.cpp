@@ -314,25 +314,29 @@ TEST_P(SlowReopening, LeadsElsewhereOnlyWhenThePartnerHangs) {
   EXPECT_EQ(first.counters().accepted, hangs ? 2 : 3);
 }
 
-// At the second address somebody else has the queue.
+// At the second address somebody else has the queue, and the others stay there on a socket with room.
 TEST(ExclusiveReader, ReturnsToItsQueueManager) {
   configureShortWaits(20, 60);
   standin::QueueManager first, standby;
   for (auto* each : {&first, &standby}) each->defineQueue("Q");
-  Application reader = at(first, standby), other(standby);
+  Application rival(standby), reader = at(first, standby);
+  Fleet others(3, reader);
   EventLog events;
   KXHOBJ queue = KXHOBJ_NONE;
+  ASSERT_EQ(rival.connect(), done);
   ASSERT_EQ(reader.connect(options), done);
   ASSERT_EQ(events.listenTo(reader.hconn), done);
-  ASSERT_EQ(other.connect(), done);
-  for (Application* each : {&reader, &other}) ASSERT_EQ(each->open("Q", KXOO_INPUT_EXCLUSIVE, &queue), done);
+  for (Application* each : {&rival, &reader})
+    ASSERT_EQ(each->open("Q", KXOO_INPUT_EXCLUSIVE | KXOO_OUTPUT, &queue), done);
 
   first.failNext(standin::Step::connect, refusal(KXRC_QUEUE_MANAGER_UNAVAILABLE, longWait));
   first.breakConnections();
+  EXPECT_TRUE(others.isBack());
   EXPECT_TRUE(events.await(KXRC_RECONNECTED));
-  EXPECT_EQ(first.counters().connections, 1);
+  EXPECT_EQ(reader.put(queue, "x"), done);
+  EXPECT_EQ(first.depth("Q"), 1U);
   reader.disconnect();
-  other.disconnect();
+  rival.disconnect();
 }
 
 // Its own is the second one, which has been silent for nobody. The first has refused a logon, and is well.
