@@ -124,6 +124,42 @@ TEST_F(BetweenConnections, NeverCommitTheMessageOfTheCallbackInsideWhichTheyRun)
   EXPECT_EQ(other_->disconnect(), done);
 }
 
+// Each stop makes the last calls of the next connection inside the callback, the second one's for a message.
+TEST_F(BetweenConnections, NeverCommitTheMessageOfACallbackThatHasLedToTheirs) {
+  ASSERT_NO_FATAL_FAILURE(beginBoth(KXCNO_HANDLE_SHARE_BLOCK));
+  Application third(*queueManager_);
+  KXHOBJ ofThird = KXHOBJ_NONE;
+  ASSERT_EQ(third.connect(KXCNO_HANDLE_SHARE_BLOCK), done);
+  ASSERT_EQ(third.open("OUT", forInput, &ofThird), done);
+  Listener consumer, hasMessage, last;
+  Answer ofCommit;
+  last.action = [&](const Call&) {
+    Application theirs = *other_;
+    theirs.put1("OUT", "of the third connection", KXPMO_SYNCPOINT);
+    ofCommit = theirs.commit();
+  };
+  hasMessage.action = [&](const Call& call) {
+    EXPECT_EQ(control(third.hconn, KXOP_STOP), done);
+    backOut(call);
+  };
+  consumer.action = [&](const Call&) {
+    supply({"one"}, "R");
+    EXPECT_TRUE(eventually([&] { return recordOf(other_->hconn)->Consumption.UnseenMessages == 1; }));
+    EXPECT_EQ(control(other_->hconn, KXOP_STOP), done);
+  };
+  ASSERT_EQ(last.consume(third.hconn, ofThird, KXGMO_SYNCPOINT, KXCBDO_STOP_CALL), done);
+  ASSERT_EQ(hasMessage.consume(other_->hconn, theirs_, KXGMO_SYNCPOINT), done);
+  ASSERT_EQ(consumer.consume(hconn(), open(0)), done);
+  for (const KXHCONN each : {third.hconn, other_->hconn, hconn()}) ASSERT_EQ(control(each, KXOP_START), done);
+  supply({"first"});
+  EXPECT_EQ(consumer.await(1), Log{"first"});
+  EXPECT_EQ(last.log(), Log{"stop"});
+  EXPECT_EQ(ofCommit, failed(KXRC_CONSUMPTION_STARTED));
+  for (Application* each : {&third, &*other_, &*application_}) EXPECT_EQ(each->disconnect(), done);
+  EXPECT_EQ(queueManager_->depth("R"), 1U);
+  EXPECT_EQ(queueManager_->depth("OUT"), 0U);
+}
+
 // Each thread has its own connection and waits for the end of its handler's call, which wants the other one.
 TEST_F(BetweenConnections, WaitForEachOtherForAWhileOnly) {
   const ShortPatience patience;

@@ -62,7 +62,7 @@ class RandomCallbacks : public Callbacks {
     Application application = mover.application;
     const bool isMoved = call.hasMessage() && chance_.below(3) != 0 &&
                          application.put1(mover.to, call.text, KXPMO_SYNCPOINT) == done;
-    if (chance_.below(4) == 0) interfere(mover.number);
+    interfere(mover.number);
     if (isMoved && application.commit() == done)
       ++moves_;
     else
@@ -78,7 +78,7 @@ class RandomCallbacks : public Callbacks {
   void interfere(int number) {
     Mover& mover = any();
     if (mover.number == number) return;
-    if (chance_.below(2) == 0) {
+    if (chance_.below(8) != 0) {
       Application other = mover.application;
       other.put1("Q", "of another callback", KXPMO_SYNCPOINT);
       other.commit();
