@@ -21,7 +21,8 @@ enum class NoMessageCalls { none, ofMulticast, all };
 
 struct Pass {
   Turn* turn;
-  NoMessageCalls makes = NoMessageCalls::none;
+  bool asksForHeldBack = false;
+  NoMessageCalls makes = NoMessageCalls::none;  // and delivers nothing meanwhile
   NoMessageCalls due = NoMessageCalls::none;
   std::int64_t time = 0;
 
@@ -56,15 +57,25 @@ void deliverMessages(Turn* turn, ProxyQueue* queue, ShortLock& lock) {
 
 // ---- When no message comes ----
 
-enum class NextStep { checkAgain, askForQueueAlone, call };
+// Afterwards every message is here that the queue manager had for the requests before. False when the
+// connection breaks.
+bool checkForMessages(const Turn& turn) {
+  RKXC* connection = turn.Connection;
+  ConsumptionState& consumption = connection->Consumption;
+  if (!canSendFlows(turn.work, connection)) return false;
+  const ConsumerChain consumers = consumersOf(connection);
+  for (const auto& queue : *consumers) {
+    const ShortLock lock(queue->Mutex);
+    queue->AskedSinceCheck = false;
+  }
+  consumption.Marks &= ~consumeVerbHasRun;
+  consumption.Marks |= consumeCheckOutstanding | consumePendingFlowDue;
+  return rpqSendControlFlow(turn.work, connection, wholeConnection, ControlFlow::check, 0, true) == 0 &&
+         canSendFlows(turn.work, connection);  // else nothing was sent
+}
 
-// The table is in README.md, row by row.
-NextStep decideNoMessageCall(const Pass& pass, const ProxyQueue& queue) {
-  if (queue.Multicast) return NextStep::call;
-  if (pass.makes != NoMessageCalls::all || queue.AskedSinceCheck) return NextStep::checkAgain;
-  if (hasStatus(queue, queueGetInhibited | queueQuiesced)) return NextStep::call;
-  const bool hasVerbRun = (pass.turn->Connection->Consumption.Marks & consumeVerbHasRun) != 0;
-  return hasVerbRun || isHeldBack(queue) ? NextStep::askForQueueAlone : NextStep::call;
+bool waitsForLeave(const ProxyQueue& queue) {
+  return isHeldBack(queue) && !hasStatus(queue, queueGetInhibited | queueQuiesced);
 }
 
 // What a get without a wait does before it gives up. It has a leave of its own, and the queue manager tells
@@ -81,35 +92,39 @@ void askForQueueAlone(const Turn& turn, ProxyQueue* queue, ShortLock& lock) {
   lock.lock();
 }
 
-// Delivers what comes instead. False while there is a message, or nobody can tell: the call stays due.
+bool mayHaveMessage(const Turn& turn, const ProxyQueue& queue) {
+  // While its state is due, the queue manager takes the connection for suspended and tells nothing.
+  const bool isStateDue = (turn.Connection->Consumption.Marks & consumeStateDue) != 0;
+  return queue.pQueueTop != nullptr || queue.AskedSinceCheck || waitsForLeave(queue) || isStateDue;
+}
+
+// The table is in README.md, row by row. What is not certain stays due.
 bool confirmNoMessage(Pass& pass, ProxyQueue* queue, ShortLock& lock) {
   constexpr std::int64_t timeForAMessage = 50;
-  const NextStep step = decideNoMessageCall(pass, *queue);
-  if (step == NextStep::call) return true;
-  std::int64_t nextCheck = pass.now();
-  if (step == NextStep::askForQueueAlone) {
-    askForQueueAlone(*pass.turn, queue, lock);
-    if (queue->pQueueTop != nullptr)
-      deliverMessages(pass.turn, queue, lock);
-    else if (isHeldBack(*queue))
-      nextCheck += timeForAMessage;
-    else if (canSendFlows(pass.turn->work, pass.turn->Connection))
-      return true;
+  if (queue->Multicast) return true;
+  const Turn& turn = *pass.turn;
+  bool isCertain = pass.makes == NoMessageCalls::all && !mayHaveMessage(turn, *queue);
+  if (isCertain && (turn.Connection->Consumption.Marks & consumeVerbHasRun) != 0) {
+    lock.unlock();
+    const bool isChecked = checkForMessages(turn);
+    lock.lock();
+    isCertain = isChecked && !mayHaveMessage(turn, *queue);
   }
-  pass.noteDeadline(nextCheck);
-  return false;
+  if (!isCertain) pass.noteDeadline(pass.now() + (waitsForLeave(*queue) ? timeForAMessage : 0));
+  return isCertain;
+}
+
+bool isWaitOver(Pass& pass, const ProxyQueue& queue) {
+  return hasStatus(queue, queueNoMessageDue) ||
+         (waitIntervalOf(queue) > 0 && queue.NoMsgTime != 0 && queue.NoMsgTime <= pass.now());
 }
 
 void serveWithoutMessage(Pass& pass, ProxyQueue* queue, ShortLock& lock) {
-  bool isDue = hasStatus(*queue, queueNoMessageDue);
   if (waitIntervalOf(*queue) > 0) {
     if (queue->NoMsgTime == 0) restartWait(pass, queue);
-    if (queue->NoMsgTime <= pass.now())
-      isDue = true;
-    else
-      pass.noteDeadline(queue->NoMsgTime);
+    if (queue->NoMsgTime > pass.now()) pass.noteDeadline(queue->NoMsgTime);
   }
-  if (!isDue) return;
+  if (!isWaitOver(pass, *queue)) return;
   pass.due = std::max(pass.due, queue->Multicast ? NoMessageCalls::ofMulticast : NoMessageCalls::all);
   if (pass.makes == NoMessageCalls::none) return;
   if (!confirmNoMessage(pass, queue, lock)) return;
@@ -122,6 +137,17 @@ void serveWithoutMessage(Pass& pass, ProxyQueue* queue, ShortLock& lock) {
   lock.lock();
 }
 
+// Whoever has had messages in this round waits for the next one. While a verb waits for the end of the turn,
+// only those are asked for whose own wait is over.
+void askIfHeldBack(Pass& pass, ProxyQueue* queue, ShortLock& lock) {
+  const bool hasHadMessages = queue->DeliveredMsgs != queue->DeliveredWhenAsked;
+  if (hasHadMessages || queue->pQueueTop != nullptr || !waitsForLeave(*queue)) return;
+  if (pass.turn->Connection->Consumption.StartWaiters != 0 && !isWaitOver(pass, *queue))
+    pass.turn->HasPassedOver = true;
+  else
+    askForQueueAlone(*pass.turn, queue, lock);
+}
+
 void serve(Pass& pass, ProxyQueue* queue) {
   Turn* turn = pass.turn;
   const std::int32_t callsBefore = turn->Calls;
@@ -131,7 +157,8 @@ void serve(Pass& pass, ProxyQueue* queue) {
   if (hasStatus(*queue, queueCheckDue)) checkConsumer(*turn, queue, lock);
   const bool isQuiesced = hasStatus(*queue, queueQuiesced);
 
-  if (queue->pQueueTop != nullptr) deliverMessages(turn, queue, lock);
+  if (pass.asksForHeldBack) askIfHeldBack(pass, queue, lock);
+  if (queue->pQueueTop != nullptr && pass.makes == NoMessageCalls::none) deliverMessages(turn, queue, lock);
   if (turn->Calls == callsBefore && queue->pQueueTop == nullptr) serveWithoutMessage(pass, queue, lock);
   if (turn->Calls != callsBefore) restartWait(pass, queue);
   if (!isQuiesced || turn->Calls != callsBefore || pass.due != NoMessageCalls::none) ++turn->ActiveConsumers;
@@ -174,26 +201,25 @@ class NoMessageCheck {
   std::atomic<std::uint32_t>& marks_;
 };
 
-// Afterwards every message is here that the queue manager had for the requests before. False when the
-// connection breaks.
-bool checkForMessages(const Turn& turn) {
-  RKXC* connection = turn.Connection;
-  ConsumptionState& consumption = connection->Consumption;
-  if (!canSendFlows(turn.work, connection)) return false;
-  const ConsumerChain consumers = consumersOf(connection);
+// Only a walk that has reached everybody begins a new round. Whom it passes over comes first the next time.
+NoMessageCalls askForHeldBack(Turn* turn) {
+  turn->HasPassedOver = false;
+  const NoMessageCalls due = walk({.turn = turn, .asksForHeldBack = true});
+  if (turn->HasPassedOver || !goesOn(*turn)) return due;
+  const ConsumerChain consumers = consumersOf(turn->Connection);
   for (const auto& queue : *consumers) {
     const ShortLock lock(queue->Mutex);
-    queue->AskedSinceCheck = false;
+    queue->DeliveredWhenAsked = queue->DeliveredMsgs;
   }
-  consumption.Marks &= ~consumeVerbHasRun;
-  consumption.Marks |= consumeCheckOutstanding | consumePendingFlowDue;
-  return rpqSendControlFlow(turn.work, connection, wholeConnection, ControlFlow::check, 0, true) == 0;
+  return due;
 }
 
-// What is on its way must come first: at a no-message call an application may stop, or commit.
+// At a no-message call an application may stop, or commit. So first comes what is on its way, and then what
+// has been held back.
 void makeNoMessageCalls(Turn* turn, NoMessageCalls due) {
   const NoMessageCheck check(turn->Connection);
-  if (due == NoMessageCalls::all && (!checkForMessages(*turn) || walk({turn}) == NoMessageCalls::none))
+  if (due == NoMessageCalls::all && (!checkForMessages(*turn) || walk({turn}) == NoMessageCalls::none ||
+                                     askForHeldBack(turn) == NoMessageCalls::none))
     return;
   walk({.turn = turn, .makes = due});
 }

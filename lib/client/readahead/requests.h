@@ -12,7 +12,7 @@ enum class RequestKind {
   check,     // a get is about to give up: the reply comes behind all that there is
   refill,    // a streaming queue has room again
   consumer,  // a consumer waits
-  // A consumer is about to hear that there is no message: like a get's check, but only while none has come.
+  // A consumer's message has been held back: like a get's check, but only while none has come.
   consumerCheck,
 };
 

@@ -1,12 +1,29 @@
 // Consumers of one connection, which share its unit of work and whose callbacks change each other's queues.
+#include <algorithm>
 #include <array>
 #include <atomic>
+#include <optional>
+#include <span>
 
 #include "tests/client/consume/callback_fixture.h"
 
 namespace {
 
-using BetweenConsumers = Callbacks;
+class BetweenConsumers : public Callbacks {
+ protected:
+  // Under syncpoint. One of them is told whenever its queue runs dry, which then seems so after each message.
+  void startWithBacklogs(std::span<Listener> consumers, std::size_t messagesEach) {
+    for (Listener& consumer : consumers) {
+      const std::string queue = "Q" + std::to_string(&consumer - consumers.data());
+      queueManager_->defineQueue(queue);
+      for (std::size_t left = messagesEach; left > 0; --left) supply({"order"}, queue.c_str());
+      ASSERT_EQ(consumer.consume(hconn(), open(0, queue.c_str()), KXGMO_SYNCPOINT, 0,
+                                 &consumer == &consumers[1] ? 0 : KX_UNLIMITED),
+                done);
+    }
+    ASSERT_EQ(control(hconn(), KXOP_START), done);
+  }
+};
 
 // An order comes with the leave that the idle consumers have given, and behind it a price, which needs none.
 // The commit for the price would find an order that nobody has seen.
@@ -148,6 +165,85 @@ TEST_F(BetweenConsumers, OneCheckShowsThatNoMessageComesToAnyOfThem) {
   for (Listener& consumer : consumers) EXPECT_EQ(consumer.await(1), Log{"2033"});
   EXPECT_EQ(queueManager_->requests(Step::checkFlow), 1);
   EXPECT_EQ(queueManager_->requests(Step::requestMessages), 10);
+  end();
+}
+
+// Each message of a busy neighbour ends in a commit, after which the check is out of date.
+TEST_F(BetweenConsumers, OneMoreCheckShowsItBesideABacklog) {
+  begin();
+  std::array<Listener, 10> idle;
+  Application inside = *application_;
+  first_.action = [&](const Call&) {
+    EXPECT_EQ(inside.put1("R", "next", KXPMO_SYNCPOINT), done);
+    EXPECT_EQ(inside.commit(), done);
+  };
+  ASSERT_EQ(first_.consume(hconn(), open(0, "R"), KXGMO_SYNCPOINT), done);
+  for (Listener& consumer : idle) ASSERT_EQ(consumer.consume(hconn(), open(0), KXGMO_SYNCPOINT, 0, 50), done);
+  supply({"first"}, "R");
+  ASSERT_EQ(control(hconn(), KXOP_START), done);
+  for (const Listener& consumer : idle) EXPECT_GE(consumer.await(5).size(), 5U);
+  EXPECT_EQ(control(hconn(), KXOP_STOP), done);
+  const int messages = static_cast<int>(first_.log().size()), rounds = static_cast<int>(idle[0].log().size());
+  EXPECT_LE(queueManager_->requests(Step::requestMessages), messages + 20);
+  EXPECT_LE(queueManager_->requests(Step::checkFlow), 2 * rounds + 10);
+  end();
+}
+
+TEST_F(BetweenConsumers, EachGetsItsShareOfABacklog) {
+  constexpr std::size_t messagesEach = 100;
+  begin();
+  std::array<Listener, 4> consumers;
+  for (Listener& consumer : consumers)
+    consumer.action = [](const Call& call) { EXPECT_EQ(commit(call.hconn), done); };
+  ASSERT_NO_FATAL_FAILURE(startWithBacklogs(consumers, messagesEach));
+  consumers[1].await(messagesEach / 2);
+  EXPECT_EQ(control(hconn(), KXOP_STOP), done);
+  for (const Listener& consumer : consumers) EXPECT_GE(consumer.log().size(), messagesEach / 4);
+  end();
+}
+
+TEST_F(BetweenConsumers, AStopWaitsForNobodysShare) {
+  begin({}, KXCNO_HANDLE_SHARE_BLOCK);
+  std::array<Listener, 20> consumers;
+  std::atomic<int> calls = 0;
+  for (Listener& consumer : consumers) {
+    consumer.action = [&](const Call& call) {
+      const bool isAwaited = ++calls == 5;
+      if (isAwaited) {
+        EXPECT_TRUE(eventually([&] { return recordOf(call.hconn)->Consumption.StartWaiters == 1; }));
+      }
+      EXPECT_EQ(commit(call.hconn), done);
+    };
+  }
+  ASSERT_NO_FATAL_FAILURE(startWithBacklogs(consumers, 10));
+  EXPECT_TRUE(eventually([&] { return calls == 5; }));
+  EXPECT_EQ(control(hconn(), KXOP_STOP), done);
+  EXPECT_LE(calls, 7);
+  end();
+}
+
+// The neighbour's backlog leaves no leave to the orders, and a verb always waits for the end of the turn.
+TEST_F(BetweenConsumers, VerbsThatComeOftenKeepNobodyFromItsMessages) {
+  begin({}, KXCNO_HANDLE_SHARE_BLOCK);
+  first_.action = [&](const Call&) {
+    supply({"price"}, "R");
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  };
+  second_.action = [](const Call& call) { EXPECT_EQ(commit(call.hconn), done); };
+  for (int left = 100; left > 0; --left) {
+    supply({"order"});
+    supply({"price"}, "R");
+  }
+  ASSERT_EQ(second_.consume(hconn(), open(0), KXGMO_SYNCPOINT, 0, 20), done);
+  ASSERT_EQ(first_.consume(hconn(), open(KXOO_READ_AHEAD, "R")), done);
+  ASSERT_EQ(control(hconn(), KXOP_START), done);
+  {
+    const std::jthread thread([&](const std::stop_token& end) {
+      while (!end.stop_requested()) EXPECT_EQ(control(hconn(), KXOP_RESUME), done);
+    });
+    EXPECT_GE(second_.await(10).size(), 10U);
+  }
+  EXPECT_EQ(control(hconn(), KXOP_STOP), done);
   end();
 }
 

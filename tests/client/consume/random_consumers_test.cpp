@@ -22,8 +22,10 @@ struct Consumer {
   KXHOBJ hobj = KXHOBJ_NONE;
   Listener listener{};
   std::atomic<Clock::time_point> mustHearBy = Clock::now() + longestSilence;
+  int messages = 0;  // that it has had
 
   void hears(const Call& call) {
+    if (call.hasMessage()) ++messages;
     const bool isToldAgain = waitInterval > 0 || call.hasMessage();
     mustHearBy = isToldAgain ? Clock::now() + std::chrono::milliseconds(waitInterval) + longestSilence
                              : Clock::time_point::max();
@@ -115,6 +117,7 @@ class RandomConsumers : public Callbacks {
   void empty(const Consumer& consumer, const Call& call) {
     if (call.hasMessage()) {
       inUnitOfWork_.push_back(call.text);
+      expectFairShares(consumer);
     } else if (call.text == "2033") {
       expectNoMessage(consumer);
     }
@@ -146,6 +149,14 @@ class RandomConsumers : public Callbacks {
     });
     if (overlooked != there.end() && !HasFailure())
       ADD_FAILURE() << overlooked->data << " lies on " << consumer.queue << recently();
+  }
+
+  // While all queues are full.
+  void expectFairShares(const Consumer& consumer) {
+    const Consumer& last = *std::ranges::min_element(consumers_, {}, &Consumer::messages);
+    if (consumer.messages > 2 * last.messages + 20 && !HasFailure())
+      ADD_FAILURE() << consumer.queue << " has had " << consumer.messages << " messages, and " << last.queue
+                    << " only " << last.messages << recently();
   }
 
   void putTo(const std::string& queue) {
