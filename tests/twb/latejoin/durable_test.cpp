@@ -187,6 +187,26 @@ TEST_F(Durable, WhatNobodyHasIsToldAndTheTopicGoesOn) {
   EXPECT_TRUE(joiner.tells("new first:16 s16-17 missing:10 closed", 7002));
 }
 
+TEST_F(Durable, WhatARestartedStoreRecordsAgainComesOnce) {
+  ManagedReceiver receiver(&world.receivingHost(), world.manager.endpoint());
+  Publisher publisher(world);
+  std::optional<Store> store(std::in_place, world);
+  {
+    Joiner joiner(receiver, durable);
+    publisher.send(5);
+    ASSERT_TRUE(joiner.waitForNumber(5));
+  }
+  publisher.send(1);
+  ASSERT_TRUE(store->has(6));
+  store.emplace(world);
+  ASSERT_TRUE(store->has(6));  // a second time, with nothing between the two that the subscriber wants
+  Joiner joiner(receiver, durable);
+  ASSERT_TRUE(joiner.waitForNumber(6));
+  publisher.send(1);
+  ASSERT_TRUE(joiner.waitForNumber(7));
+  EXPECT_TRUE(areConsecutive(joiner.numbers(), 6, 7));
+}
+
 TEST_F(Durable, WhatTheTransmitterRepeatsFromBeforeThePositionDoesNotComeAgain) {
   ManagedReceiver receiver(&world.receivingHost(), world.manager.endpoint());
   ScriptedStream stream(world);

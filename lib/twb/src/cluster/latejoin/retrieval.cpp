@@ -51,11 +51,13 @@ twbMsljStream& streamOf(twbLateJoin& context, const twbStoredMessage& message) {
   return stream;
 }
 
-// A packet of more messages than a record holds goes in pieces.
+// A packet of more messages than a record holds goes in pieces. A store that was started again may have a
+// packet twice in a row.
 bool continuesAssembly(const Assembly& assembly, const twbStoredMessage& message) {
   const vyrPacket& packet = assembly.copy.packet;
   return assembly.stream != nullptr && assembly.stream->id == streamIdOf(message.stream_id) &&
-         packet.first_sqn == message.packet_sqn && packet.msg_count < VYR_MAX_PACKET_MESSAGES;
+         packet.first_sqn == message.packet_sqn && packet.msg_count < VYR_MAX_PACKET_MESSAGES &&
+         message.msg_sqn > lastMessageOf(packet);
 }
 
 bool isSound(const twbStoredMessage& message) {
