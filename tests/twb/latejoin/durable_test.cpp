@@ -183,8 +183,37 @@ TEST_F(Durable, WhatNobodyHasIsToldAndTheTopicGoesOn) {
   ended.storeRun(16, 17);
   ended.storeEnd();
   world.release();
-  EXPECT_TRUE(joiner.tells("new first:16 s16-20 missing:10 live:21 21-25", 7001));
-  EXPECT_TRUE(joiner.tells("new first:16 s16-17 missing:10 closed", 7002));
+  EXPECT_TRUE(joiner.tells("new first:16 missing:10 s16-20 live:21 21-25", 7001));
+  EXPECT_TRUE(joiner.tells("new first:16 missing:10 s16-17 closed", 7002));
+}
+
+class DurableHole : public Durable, public testing::WithParamInterface<bool> {};
+INSTANTIATE_TEST_SUITE_P(LateJoin, DurableHole, testing::Bool(),
+                         [](const auto& one) { return one.param ? "Failover" : "Ordinary"; });
+
+TEST_P(DurableHole, IsToldBeforeThePositionPassesIt) {
+  const bool isFailover = GetParam();
+  const TopicChange kind = isFailover ? all(durable, failover) : all(durable);
+  ManagedReceiver receiver(&world.receivingHost(), world.manager.endpoint());
+  ScriptedStream stream(world, 7001, isFailover ? mode::Primary : mode::Reliable);
+  {
+    Joiner joiner(receiver, kind);
+    stream.liveRun(1, 5);
+    ASSERT_TRUE(reaches(5));
+  }
+  stream.storeRun(9, 10);
+  world.commandStore(world.held());
+  {
+    Joiner joiner(receiver, kind);
+    joiner.leavesAtGaps = true;
+    world.release();
+    ASSERT_TRUE(joiner.events.waitFor(VYR_MESSAGE_LOSS));
+    joiner.close();
+    EXPECT_EQ(joiner.story(), "new first:9 missing:3");
+  }
+  ASSERT_TRUE(world.manager.waitFor(manager::DeleteDurable, 2));
+  EXPECT_EQ(position(), 5u);
+  EXPECT_TRUE(Joiner(receiver, kind).tells("new first:9 missing:3 s9-10"));
 }
 
 TEST_F(Durable, WhatARestartedStoreRecordsAgainComesOnce) {
@@ -251,10 +280,10 @@ TEST_F(Durable, TheExampleTellsWhatNobodyHasAndGoesOn) {
   stream.storeRun(12, 13);
   Process subscriber(world.receivingHost(), exampleFor(world));
   // The text of these messages begins with a zero.
-  for (const char* line : {"1: ", "2: ", "12: ", "13: "}) ASSERT_EQ(subscriber.readLine(), line);
-  stream.liveRun(14, 15);
-  for (const char* line : {"9 messages were lost", "live from message 14", "14: ", "15: "})
+  for (const char* line : {"1: ", "2: ", "9 messages were lost", "12: ", "13: "})
     ASSERT_EQ(subscriber.readLine(), line);
+  stream.liveRun(14, 15);
+  for (const char* line : {"live from message 14", "14: ", "15: "}) ASSERT_EQ(subscriber.readLine(), line);
 }
 
 class DurableExample : public Durable {

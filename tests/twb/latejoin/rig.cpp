@@ -153,9 +153,13 @@ void Joiner::onData(void* joiner) {
 
 void Joiner::onEvent(const vyrEvent* event, void* joiner) {
   Joiner& self = *static_cast<Joiner*>(joiner);
+  const std::string word = wordFor(*event);
+  if (self.leavesAtGaps && (word.starts_with("missing") || word.find('!') != std::string::npos)) {
+    EXPECT_EQ(vyrRxCloseTopic(&self.handle, nullptr), VYR_BUSY);
+  }
   {
     const std::lock_guard hold(self.mutex_);
-    self.notes_.push_back({event->port, wordFor(*event)});
+    self.notes_.push_back({event->port, word});
   }
   Events::note(event, &self.events);
 }

@@ -98,6 +98,8 @@ class Joiner {
   Gate gate;
   std::atomic<bool> expectsNumbers = true;  // of the transmitter, as msg_sqn
   std::atomic<bool> returnsPackets = true;  // with on_data; else they stay in `kept`
+  // Leaves the topic inside an event that tells of a gap, so that nothing more is delivered.
+  std::atomic<bool> leavesAtGaps = false;
   std::vector<vyrPacket*> takeKept();
 
  private:

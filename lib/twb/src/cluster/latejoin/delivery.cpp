@@ -30,6 +30,10 @@ vyrEvent eventOf(const twbMsljStream& stream) {
   return eventAbout(stream.id, stream.info.port, stream.sourceAddress, stream.topicName);
 }
 
+vyrEvent eventOfTopic(const twbLateJoin& context) {
+  return eventAbout(0, 0, "", context.topicName);
+}
+
 // Nothing is missing before a packet that is the next, whatever became of the retrieval. It may be before
 // another of a stream for which the retrieval did not wait.
 std::int32_t resultFor(const twbLateJoin& context, const Progress& progress, const vyrPacket* firstLive) {
@@ -53,6 +57,15 @@ void tellWhatIsMissing(twbLateJoin& context, const vyrEvent& about, Progress& pr
   const std::uint64_t beforeLive = result == VYR_SUCCESS ? progress.missingBefore(firstLive) : 0;
   if (const std::uint64_t messages = std::exchange(progress.missing, 0) + beforeLive; messages > 0)
     raiseEvent(context, about, VYR_MESSAGE_LOSS, {"Unrecoverable message loss.", eventCount(messages)});
+}
+
+// Before the packet behind the hole: a durable subscription's position moves past it, and then nobody could
+// tell. The store does not say who has numbered the messages, but such a subscription needs the transmitter's
+// own numbers.
+void tellHoleInStore(twbLateJoin& context, twbMsljStream& stream) {
+  if (context.durable == nullptr || !(context.failover || context.topic.numbersByStream())) return;
+  const vyrEvent about = context.failover ? eventOfTopic(context) : eventOf(stream);
+  tellWhatIsMissing(context, about, context.progressOf(stream), 0, VYR_SUCCESS);
 }
 
 void logEvent(const twbLateJoin& context, const vyrEvent& event, const void* description) {
@@ -84,6 +97,8 @@ void deliver_stored_packet(twbLateJoin& context) {
   vyrPacket& stored = context.assembly.copy.packet;
   if (context.isStopped() || stored.msg_count == 0) return;
   noteStored(context, stream, stored);
+  tellHoleInStore(context, stream);
+  if (context.isStopped()) return;
   Progress& progress = context.progressOf(stream);
   if (stream_refilter(context, stored, context.application.on_message == nullptr) > 0) {
     logDelivery(context, stream, stored);
@@ -125,13 +140,6 @@ void announce_stream(twbLateJoin& context, twbMsljStream& stream, std::uint64_t 
   if (stream.state == StreamState::fresh) stream.state = StreamState::retrieving;
 }
 
-// The store does not say who has numbered the messages, but a durable subscription needs the transmitter's
-// own numbers.
-void raiseLossBeforeEnd(twbLateJoin& context, twbMsljStream& stream) {
-  if (context.durable != nullptr && context.topic.numbersByStream())
-    tellWhatIsMissing(context, eventOf(stream), stream.progress, 0, VYR_SUCCESS);
-}
-
 void raiseLiveEvent(twbLateJoin& context, twbMsljStream& stream, const vyrPacket* firstLive) {
   vyr_log(context.logger, raisingForStream, stream.idText, context.topicName, context.retrievalDone);
   const std::int32_t result = resultFor(context, stream.progress, firstLive);
@@ -149,7 +157,7 @@ void raiseLiveEventHA(twbLateJoin& context, const vyrPacket* firstLive) {
   const std::uint64_t message = firstLive != nullptr ? firstMessageOf(*firstLive) : progress.lastMessage + 1;
   vyr_log(context.logger, raisingForTopic, message, context.retrievalDone);
   const std::int32_t result = resultFor(context, progress, firstLive);
-  const vyrEvent event = eventAbout(0, 0, "", context.topicName);
+  const vyrEvent event = eventOfTopic(context);
   tellWhatIsMissing(context, event, progress, message, result);
   raiseEvent(context, event, VYR_MSLJ_GOING_LIVE,
              {"MSLJ HA topic is going live.", message, std::uint32_t{0}, result});

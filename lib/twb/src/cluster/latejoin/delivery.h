@@ -24,11 +24,8 @@ void raiseEvent(twbLateJoin& context, vyrEvent event, int type, EventParameters 
 // VYR_NEW_SOURCE and VYR_FIRST_MESSAGE, once for a stream.
 void announce_stream(twbLateJoin& context, twbMsljStream& stream, std::uint64_t firstMessage);
 
-// These three tell first, by VYR_MESSAGE_LOSS, what neither the store nor live reception has.
-
-// For a stream that ends before it has gone live.
-void raiseLossBeforeEnd(twbLateJoin& context, twbMsljStream& stream);
-// VYR_MSLJ_GOING_LIVE. The packet may be null.
+// VYR_MSLJ_GOING_LIVE, and before it VYR_MESSAGE_LOSS for what neither the store nor live reception has. The
+// packet may be null.
 void raiseLiveEvent(twbLateJoin& context, twbMsljStream& stream, const vyrPacket* firstLive);
 void raiseLiveEventHA(twbLateJoin& context, const vyrPacket* firstLive);
 

@@ -172,7 +172,6 @@ void takeStoreEvent(twbLateJoin& context, const twbStoreEvent& stored) {
   if (!endsStream(stored, type)) return raiseStoreEvent(context, stored, type);
   stream->state = StreamState::closed;
   if (holdsPacketsOf(context, *stream)) return;  // the live event follows them
-  raiseLossBeforeEnd(context, *stream);
   raiseStoreEvent(context, stored, type);
 }
 
