@@ -3,6 +3,7 @@
 #include <cstring>
 #include <random>
 
+#include "tests/twb/captured_log.h"
 #include "tests/twb/latejoin/rig.h"
 
 namespace late_join {
@@ -249,6 +250,36 @@ TEST_F(Durable, WhatTheTransmitterRepeatsFromBeforeThePositionDoesNotComeAgain) 
   stream.live(2, 6, 2);
   ASSERT_TRUE(joiner.waitForNumber(7));
   EXPECT_TRUE(areConsecutive(joiner.numbers(), 6, 7));
+}
+
+// ---- The store fails when it had caught up ----
+
+TEST_F(Durable, ALateFailureIsToldOnlyWhereSomethingMayBeMissing) {
+  ManagedReceiver receiver(&world.receivingHost(), world.manager.endpoint());
+  ScriptedStream quiet(world, 7001), behindAGap(world, 7002), lost(world, 7003), cutOff(world, 7004);
+  {
+    Joiner joiner(receiver, durable);
+    for (ScriptedStream* one : {&quiet, &behindAGap, &lost, &cutOff}) one->liveRun(1, 5);
+    for (const int port : {7001, 7002, 7003, 7004}) ASSERT_TRUE(joiner.waitForNumber(5, port));
+  }
+  quiet.storeRun(6, 7);
+  world.commandStore("fail=4");
+  kx::twb::CapturedLog log;
+  Joiner joiner(receiver, durable);
+  ASSERT_TRUE(joiner.tells("new first:6 s6-7", 7001));  // the last of them by a keep-alive
+  for (ScriptedStream* one : {&behindAGap, &lost}) one->liveRun(8, 9);
+  joiner.awaitLive(4);
+  lost.sender.trail = 12;
+  lost.sender.lead = 11;
+  lost.sender.send(lost.sender.spm());
+  ASSERT_TRUE(eventually([&] { return log.count("type=Unrecoverable packet loss") > 0; }));
+  cutOff.store(6, 6, 3);
+  ASSERT_TRUE(eventually([&] { return log.count("VYR stopped retrieve thread") > 0; }));
+  quiet.liveRun(8, 9);
+  EXPECT_TRUE(joiner.tells("new first:6 s6-7 new live:8 8-9", 7001));
+  EXPECT_TRUE(joiner.tells("new first:8 live:8!4003 8-9", 7002));
+  EXPECT_TRUE(joiner.tells("live:0!4003", 7003));
+  EXPECT_TRUE(joiner.tells("new first:6 live:0!4003", 7004));
 }
 
 TEST_F(Durable, ASilentManagerFailsTheCreationAndThePositionStands) {

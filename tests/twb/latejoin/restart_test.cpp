@@ -1,5 +1,4 @@
 // A durable subscriber that is started again gets every message, whatever happened meanwhile.
-#include "lib/twb/src/cluster/latejoin/known_streams.h"
 #include "tests/twb/captured_log.h"
 #include "tests/twb/latejoin/rig.h"
 
@@ -35,13 +34,6 @@ class Restart : public testing::Test {
   static void awaitEndOfRetrieval(kx::twb::CapturedLog& log) {
     ASSERT_TRUE(eventually([&] { return log.count("VYR stopped retrieve thread") > 0; }));
   }
-
-  // With streams that give no sign of life.
-  struct ShortPatience {
-    ShortPatience() { kx::twb::rx::patienceMilli = 300; }
-    ~ShortPatience() { kx::twb::rx::patienceMilli = normal; }
-    const int normal = kx::twb::rx::patienceMilli;
-  };
 
   World world;
 };

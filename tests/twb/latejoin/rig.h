@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "lib/twb/include/vyr_coordination.h"
+#include "lib/twb/src/cluster/latejoin/known_streams.h"
 #include "tests/temporary_directory.h"
 #include "tests/twb/harness/network.h"
 #include "tests/twb/harness/process.h"
@@ -71,6 +72,13 @@ inline vyrMsgSelector selectorOf(const char* text) {
 
 // 0, or the error with which the creation failed. A topic that was created is closed again.
 int errorOfCreation(Receiver& receiver, const TopicChange& change);
+
+// With streams that give no sign of life.
+struct ShortPatience {
+  ShortPatience() { kx::twb::rx::patienceMilli = 300; }
+  ~ShortPatience() { kx::twb::rx::patienceMilli = normal; }
+  const int normal = kx::twb::rx::patienceMilli;
+};
 
 // Its messages must be those of numberedMessage.
 class Joiner {

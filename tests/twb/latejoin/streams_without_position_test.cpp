@@ -123,6 +123,22 @@ TEST_F(StreamsWithoutPosition, DoNotHoldTheTimesBackWhenTheyComeOnceMoreFromThei
   EXPECT_GT(position->startTime, store::nanosecondsSince1970());
 }
 
+TEST_F(StreamsWithoutPosition, DoNotHoldTheTimesBackWhenTheStoreFailsAfterItHadCaughtUp) {
+  tell({{known, 1, 60min}});
+  world.commandStore(leaping() + ";fail=2");
+  known.storeRun(2, 2);
+  kx::twb::CapturedLog log;
+  const Joiner joiner(receiver, durable);
+  ASSERT_TRUE(joiner.waitForNumber(2));
+  known.storeRun(3, 3);
+  ASSERT_TRUE(eventually([&] { return log.count("VYR stopped retrieve thread") > 0; }));
+  leap();
+  known.liveRun(3, 3);
+  const auto position = awaitPosition(known, 3);
+  ASSERT_TRUE(position);
+  EXPECT_GT(position->startTime, store::nanosecondsSince1970());
+}
+
 // ---- Of which nothing is wanted ----
 
 class UnwantedStream : public StreamsWithoutPosition, public testing::WithParamInterface<Callback> {

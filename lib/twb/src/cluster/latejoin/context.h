@@ -58,8 +58,8 @@ struct EntryPool {
 // A closed stream is no longer waited for: the store has told its end. What still comes of it is wanted.
 enum class StreamState { fresh = 1, retrieving = 2, live = 3, closed = 4, rejected = 5 };
 
-// A stream that a start position names, or of which the store or live reception has brought a message. It
-// stays as long as the context.
+// A stream that a start position names, that the receiver has announced, or of which the store has brought a
+// message. It stays as long as the context.
 struct twbMsljStream {
   vyrStreamInfo info{};  // its texts are the next two; null before the first message
   std::string sourceAddress, topicName;
@@ -67,14 +67,18 @@ struct twbMsljStream {
   std::string idText;
 
   StreamState state = StreamState::fresh;
-  bool hasGivenSign = false;  // of life, be it only a heartbeat
+  bool hasGivenSign = false;  // of life on the network, be it only a heartbeat
+  bool needsStore = false;    // packets of it were held or lost
   bool announced = false;
   HeldQueue held;
   std::uint64_t lossMark = 0;  // as of the last held packet; it changes with every live loss
   Progress progress;
 
   bool hasSpoken() const { return info.topic_name != nullptr; }
-  bool isAwaited() const { return state == StreamState::fresh || state == StreamState::retrieving; }
+  bool isAwaited() const {
+    return (state == StreamState::fresh && (hasSpoken() || progress.start)) ||
+           state == StreamState::retrieving;
+  }
   bool isHolding() const { return isAwaited() || state == StreamState::closed; }
 };
 
@@ -153,11 +157,14 @@ struct twbLateJoin {
   std::unordered_map<std::uint64_t, twbMsljStream*> streamsById;
   FailoverQueue failoverQueue;
   EntryPool pool;
+  // Only the retrieve thread sets these, so it may read them without the lock.
   std::int32_t result = 0;                // of a retrieval that has failed
   std::optional<Deadline> endOfPatience;  // with silent streams; set by the first keep-alive
-  // Only the retrieve thread sets these two, so it may read them without the lock.
   bool liveAllowed = true;
   bool retrievalDone = false;
+
+  // At its first keep-alive the store had nothing more, and what was sent since has come live too.
+  bool hadCaughtUp() const { return endOfPatience && ownFailure == 0; }
 
   // A close or stop that has not got as far as the late join silences it too.
   bool isStopped() const { return stopped || topic.closing || instance.stop.requested(); }

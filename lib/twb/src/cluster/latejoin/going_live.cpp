@@ -83,6 +83,11 @@ StreamState checkStreamState(twbLateJoin& context) {
   return StreamState::live;
 }
 
+// Whether the end of the retrieval leaves a stream that holds nothing with a gap.
+bool lacksTheRest(const twbLateJoin& context, const twbMsljStream& stream) {
+  return stream.isAwaited() && stream.hasSpoken() && (stream.needsStore || !context.hadCaughtUp());
+}
+
 // ---- A failover topic: all streams at once, by message numbers ----
 
 void markTopicLive(twbLateJoin& context) {
@@ -146,17 +151,16 @@ void goLiveWithoutWaiting(twbLateJoin& context) {
 }
 
 void finishRetrieval(twbLateJoin& context) {
-  context.assembly.stream = nullptr;
+  if (twbMsljStream* cutOff = std::exchange(context.assembly.stream, nullptr)) cutOff->needsStore = true;
   context.liveAllowed = true;
   if (context.failover) {
     if (vyrPacket* live = firstHeld(context, context.failoverQueue.held)) return goLiveHA(context, *live);
     markTopicLive(context);
     return raiseLiveEventHA(context, nullptr);
   }
-  // A stream that has not spoken yet begins live when it does, and so does a closed one that speaks again.
+  // Any other begins live when it speaks.
   for (twbMsljStream& stream : context.streams)
-    if ((stream.isAwaited() && stream.hasSpoken()) || firstHeld(context, stream.held) != nullptr)
-      goLive(context, stream);
+    if (firstHeld(context, stream.held) != nullptr || lacksTheRest(context, stream)) goLive(context, stream);
   context.retrievalDone = true;
 }
 

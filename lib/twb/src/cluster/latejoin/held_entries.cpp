@@ -103,6 +103,7 @@ void holdPacket(twbLateJoin& context, twbMsljStream& stream, vyrPacket& live, Ta
   HeldQueue& queue = context.queueOf(stream);
   if (followsALoss(context, stream, live) || comesBack(context, queue, live)) releaseAll(context, queue);
   stream.info.has_msg_numbers = live.stream_info->has_msg_numbers;  // which the store does not tell
+  stream.needsStore = true;
   if (pool.packetsHeld >= mostHeldPackets) mslj_trim_queues(context);
   if (pool.packetsHeld >= mostHeldPackets) releaseOldestPacket(context);
 
@@ -117,7 +118,10 @@ void holdPacket(twbLateJoin& context, twbMsljStream& stream, vyrPacket& live, Ta
 
 void holdEvent(twbLateJoin& context, twbMsljStream& stream, const vyrEvent& event) {
   HeldQueue& queue = context.queueOf(stream);
-  if (tellsALoss(event.type)) return releaseAll(context, queue);
+  if (tellsALoss(event.type)) {
+    stream.needsStore = true;
+    return releaseAll(context, queue);
+  }
   if (!queue.empty()) queue.push_back({nullptr, nullptr, copy_held_event(event), &stream});
 }
 

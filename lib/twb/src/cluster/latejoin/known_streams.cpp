@@ -6,6 +6,18 @@
 namespace kx::twb::rx {
 namespace {
 
+// A transmitter that was killed before this run neither speaks nor is closed by the store.
+bool isGivenUp(const twbLateJoin& context, const twbMsljStream& stream) {
+  return !context.failover && !stream.hasGivenSign && Deadline::clock::now() >= context.endOfPatience.value();
+}
+
+}  // namespace
+
+twbMsljStream* mslj_find_stream(twbLateJoin& context, std::uint64_t id) {
+  const auto found = context.streamsById.find(id);
+  return found != context.streamsById.end() ? found->second : nullptr;
+}
+
 twbMsljStream& add_stream(twbLateJoin& context, std::uint64_t id) {
   if (twbMsljStream* known = mslj_find_stream(context, id)) return *known;
   twbMsljStream& stream = context.streams.emplace_back();
@@ -17,18 +29,6 @@ twbMsljStream& add_stream(twbLateJoin& context, std::uint64_t id) {
     throw;
   }
   return stream;
-}
-
-// A transmitter that was killed before this run neither speaks nor is closed by the store.
-bool isGivenUp(const twbLateJoin& context, const twbMsljStream& stream) {
-  return !context.failover && !stream.hasGivenSign && Deadline::clock::now() >= context.endOfPatience.value();
-}
-
-}  // namespace
-
-twbMsljStream* mslj_find_stream(twbLateJoin& context, std::uint64_t id) {
-  const auto found = context.streamsById.find(id);
-  return found != context.streamsById.end() ? found->second : nullptr;
 }
 
 void expectStreams(twbLateJoin& context) {
@@ -54,7 +54,6 @@ twbMsljStream& createStreamInfo(twbLateJoin& context, const vyrStreamInfo& info)
   stream.info.user = context.queued ? context.topic.parameters.user : context.application.user;
   stream.info.source_address = stream.sourceAddress.c_str();
   stream.info.topic_name = stream.topicName.c_str();
-  stream.hasGivenSign = true;
   vyr_log(context.logger, late_join_messages::streamCreated, stream.idText, stream.topicName,
           stream.sourceAddress, info.port, info.brisk_lane_mode, info.msg_properties_enabled);
   return stream;

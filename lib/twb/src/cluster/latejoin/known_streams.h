@@ -9,8 +9,7 @@ inline std::uint64_t streamIdOf(const std::uint8_t (&bytes)[8]) {
   return std::bit_cast<std::uint64_t>(bytes);
 }
 
-// How long a stream that only a start position names may give no sign, once the store has caught up. Only
-// tests change it.
+// How long a stream may give no sign on the network, once the store has caught up. Only tests change it.
 inline constinit std::atomic<std::int32_t> patienceMilli{60000};
 
 // Makes the records of the streams and of the topic that the start positions name.
@@ -18,6 +17,9 @@ void expectStreams(twbLateJoin& context);
 
 // Null for an unknown one.
 twbMsljStream* mslj_find_stream(twbLateJoin& context, std::uint64_t id);
+
+// Gives the known one, if there is one.
+twbMsljStream& add_stream(twbLateJoin& context, std::uint64_t id);
 
 // For a stream's first message. Copies the texts, which may be null.
 twbMsljStream& createStreamInfo(twbLateJoin& context, const vyrStreamInfo& info);

@@ -15,7 +15,10 @@ using namespace late_join_messages;
 
 twbMsljStream& streamOf(twbLateJoin& context, const vyrPacket& packet) {
   twbMsljStream* known = mslj_find_stream(context, streamIdOf(packet.stream_info->stream_id));
-  return known != nullptr && known->hasSpoken() ? *known : createStreamInfo(context, *packet.stream_info);
+  twbMsljStream& stream =
+      known != nullptr && known->hasSpoken() ? *known : createStreamInfo(context, *packet.stream_info);
+  stream.hasGivenSign = true;
+  return stream;
 }
 
 // A stream that is first heard after the retrieval has no past to wait for, unless the retrieval gave it up
@@ -32,11 +35,6 @@ void logPacket(const twbLateJoin& context, const vyrPacket& packet) {
 }
 
 // ---- Events ----
-
-// A heartbeat is enough for it.
-void noteSignOfLife(twbLateJoin& context, std::uint64_t id) {
-  if (twbMsljStream* stream = mslj_find_stream(context, id)) stream->hasGivenSign = true;
-}
 
 void takeEventWhileRetrieving(twbLateJoin& context, const vyrEvent& event, const char* description) {
   twbMsljStream* stream = mslj_find_stream(context, event.stream_id);
@@ -75,10 +73,11 @@ void mslj_on_event(const vyrEvent* event, void* user) {
   const ContextHold hold(context.lock);
   vyr_log(context.logger, liveEvent, Hex(event->stream_id), context.topicName, description, event->type,
           context.retrievalDone, context.liveAllowed);
-  if (event->type == VYR_NEW_SOURCE) noteSignOfLife(context, event->stream_id);
+  // The raiser may be in the middle of a step that nothing can undo.
+  if (event->type == VYR_NEW_SOURCE)
+    runPass("mslj_on_event", [&] { add_stream(context, event->stream_id).hasGivenSign = true; });
   if (!context.liveAllowed) return;
   if (event->stream_id == 0 || context.retrievalDone) return deliverEvent(context, *event);
-  // The raiser may be in the middle of a step that nothing can undo.
   runPass("mslj_on_event", [&] { takeEventWhileRetrieving(context, *event, description); });
 }
 

@@ -164,7 +164,7 @@ void takeStoreEvent(twbLateJoin& context, const twbStoreEvent& stored) {
   if (needsStream && (stream == nullptr || stream->state == StreamState::live)) return;
   if (stream != nullptr && stream->state == StreamState::rejected) return;
   if (needsStream && !stream->hasSpoken()) {
-    // Only a start position names it. What else the store tells may be older than that.
+    // Only a start position or a heartbeat names it. What else the store tells may be older than that.
     if (type == VYR_CLOSED_TRANS) stream->state = StreamState::closed;
     return;
   }
@@ -228,7 +228,7 @@ void retrieveThread(twbLateJoin& context) {
   context.mayProceed.wait(false);
   const int returned = context.isStopped() ? 0 : askStore(context);
   if (!context.retrievalDone && !context.isStopped()) endEarly(context, returned);
-  if (context.durable != nullptr && context.retrievalDone && context.result == 0)
+  if (context.durable != nullptr && context.retrievalDone && (context.result == 0 || context.hadCaughtUp()))
     positionTimeOf(*context.durable).noteEndOfReplay();
   releaseMemory(context);
   freeStoreConnection(*context.store);
