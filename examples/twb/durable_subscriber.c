@@ -1,6 +1,7 @@
 /* Prints the messages of a topic, of which it knows only the name. Started again, also after a crash, it goes
  * on where it stopped: the coordination manager keeps its position, and a message store has what it missed.
- * When the store fails, it subscribes anew, so that nothing is missing.
+ * When the store fails, or the network has been away for long, it subscribes anew, so that nothing is
+ * missing.
  *
  *   durable_subscriber MANAGER_ADDRESS MANAGER_PORT TOPIC
  *
@@ -21,7 +22,7 @@ static int error;
 static sem_t connected;
 static vyrRxTopicHandle topic;
 static pthread_mutex_t creation = PTHREAD_MUTEX_INITIALIZER; /* held until `topic` is written */
-static atomic_bool storeHasFailed;
+static atomic_bool hasLeftTopic;
 
 static void check(int result, const char* operation) {
   if (result == VYR_SUCCESS) return;
@@ -37,7 +38,7 @@ static void leaveTopic(void) {
   pthread_mutex_lock(&creation);
   vyrRxCloseTopic(&topic, NULL);
   pthread_mutex_unlock(&creation);
-  storeHasFailed = true;
+  hasLeftTopic = true;
 }
 
 /* When this returns, the message counts as done. */
@@ -56,7 +57,7 @@ static void onEvent(const vyrEvent* event, void* user) {
     if (result == 0) {
       printf("live from message %" PRIu64 "\n", *(const uint64_t*)event->event_params[1]);
     } else {
-      printf("the store failed with %d\n", result);
+      printf("something may be missing (%d)\n", result);
       leaveTopic();
     }
   } else if (event->type == VYR_PACKET_LOSS || event->type == VYR_PACKET_LOSS_NACK_EXPIRE) {
@@ -125,8 +126,8 @@ static void staySubscribed(int32_t receiver, const char* name, const sigset_t* e
   while (!endsWithin(isSubscribed ? 1 : 5, ending)) {
     if (!isSubscribed) {
       isSubscribed = subscribe(receiver, name) == VYR_SUCCESS;
-    } else if (storeHasFailed && vyrRxCloseTopic(&topic, &error) == VYR_SUCCESS) {
-      isSubscribed = storeHasFailed = false;
+    } else if (hasLeftTopic && vyrRxCloseTopic(&topic, &error) == VYR_SUCCESS) {
+      isSubscribed = hasLeftTopic = false;
     }
   }
 }

@@ -282,6 +282,122 @@ TEST_F(Durable, ALateFailureIsToldOnlyWhereSomethingMayBeMissing) {
   EXPECT_TRUE(joiner.tells("new first:6 live:0!4003", 7004));
 }
 
+// ---- The network has been away ----
+
+class DurableAfterATimeOut : public Durable, public testing::WithParamInterface<bool> {};
+INSTANTIATE_TEST_SUITE_P(LateJoin, DurableAfterATimeOut, testing::Bool(),
+                         [](const auto& one) { return one.param ? "WithRepeats" : "WithoutRepeats"; });
+
+TEST_P(DurableAfterATimeOut, EverythingComesOnce) {
+  const bool hasRepeats = GetParam();
+  Store store(world);
+  Transmitter transmitter(&world.sendingHost(), Multicast);
+  Outlet outlet(transmitter, [&](vyrTxTopicParameters& topic) {
+    topic.tx_message_number = 1;
+    topic.is_late_join = hasRepeats;
+    topic.heartbeat_timeout_milli = 1000;
+  });
+  std::uint64_t sent = 0;
+  const auto sendUntil = [&](std::uint64_t last) {
+    while (sent < last) outlet.submit(numberedMessage(++sent, AloneInAPacket));
+  };
+  ManagedReceiver receiver(&world.receivingHost(), world.manager.endpoint());
+  std::vector<std::uint64_t> numbers;
+  {
+    Joiner first(receiver, all(durable, fromTheBeginning));
+    first.leavesAtGaps = true;
+    sendUntil(3);
+    ASSERT_TRUE(first.events.waitFor(VYR_MSLJ_GOING_LIVE) && first.waitForNumber(3));
+    world.network.loseTowards(1, 1000);
+    const int timeOuts = first.events.count(VYR_HEARTBEAT_TIMEOUT);  // a busy machine may have had one
+    sendUntil(9);
+    ASSERT_TRUE(store.has(9));
+    ASSERT_TRUE(first.events.waitFor(VYR_HEARTBEAT_TIMEOUT, timeOuts + 1));
+    const int timesLive = first.events.count(VYR_MSLJ_GOING_LIVE);
+    world.network.loseTowards(1, 0);
+    sendUntil(12);
+    ASSERT_TRUE(first.events.waitFor(VYR_MSLJ_GOING_LIVE, timesLive + 1));
+    if (hasRepeats) {
+      ASSERT_TRUE(first.waitForNumber(12));
+    }
+    first.close();
+    numbers = first.numbers();
+  }
+  EXPECT_TRUE(areConsecutive(numbers, 1, hasRepeats ? 12 : 3));
+  Joiner second(receiver, durable);
+  sendUntil(13);
+  ASSERT_TRUE(second.waitForNumber(13));
+  EXPECT_TRUE(areConsecutive(second.numbers(), numbers.back() + 1, 13));
+}
+
+TEST_F(Durable, EachTimeAStreamComesBackItTellsWhetherSomethingIsMissing) {
+  auto selector = selectorOf("n <> 10 AND n <> 13 AND n <> 22");
+  const TopicChange selective = all(durable, [&](vyrRxTopicParameters& topic) {
+    topic.enable_msg_properties = 1, topic.msg_selector = &selector;
+  });
+  ManagedReceiver receiver(&world.receivingHost(), world.manager.endpoint());
+  ScriptedStream stream(world);
+  stream.sender.format = Format::withProperties;
+  stream.sender.info.properties = true;
+  stream.headOf = [](std::uint64_t number) {
+    return propertyBlock({{Property::Kind::int32, "n", u32(static_cast<std::uint32_t>(number))}});
+  };
+  {
+    Joiner joiner(receiver, selective);
+    stream.liveRun(1, 5);
+    ASSERT_TRUE(reaches(5));
+  }
+  const Joiner joiner(receiver, selective);
+  stream.liveRun(6, 8);
+  std::string story = "new first:6 live:6 6-8";
+  ASSERT_TRUE(joiner.tells(story));
+  const auto comeBack = [&](std::uint32_t first, std::uint32_t last, const std::string& told) {
+    stream.sender.info.heartbeatTimeoutMilli = 1;
+    stream.sender.send(stream.sender.spm());
+    ASSERT_TRUE(joiner.tells(story += " event2"));
+    stream.sender.info.heartbeatTimeoutMilli = 60000;
+    stream.liveRun(first, last);
+    ASSERT_TRUE(joiner.tells(story += " new " + told));
+  };
+  comeBack(9, 10, "live:9 9");
+  comeBack(11, 12, "live:11 11-12");
+  comeBack(13, 14, "live:14 14");
+  comeBack(17, 18, "live:17!230 17-18");
+  comeBack(16, 20, "live:19 19-20");  // the transmitter repeats some
+  stream.live(22, 22, 1);             // the store may have what was lost before it
+  ASSERT_TRUE(joiner.tells(story += " loss"));
+  comeBack(23, 24, "live:23!230 23-24");
+}
+
+// Before that only a heartbeat had come.
+TEST_F(Durable, WhatANewTransmitterSendsWhileTheNetworkIsAwayComesFromTheStore) {
+  ManagedReceiver receiver(&world.receivingHost(), world.manager.endpoint());
+  ScriptedStream known(world, 7001), fresh(world, 7002);
+  {
+    Joiner joiner(receiver, durable);
+    known.liveRun(1, 5);
+    ASSERT_TRUE(reaches(5));
+  }
+  {
+    kx::twb::CapturedLog log;
+    Joiner joiner(receiver, durable);
+    joiner.leavesAtGaps = true;
+    known.liveRun(6, 6);
+    ASSERT_TRUE(eventually([&] { return log.count("VYR stopped retrieve thread") > 0; }));
+    fresh.sender.info.heartbeatTimeoutMilli = 1;
+    fresh.sender.send(fresh.sender.spm());
+    ASSERT_TRUE(joiner.tells("new event2", 7002));
+    fresh.sender.info.heartbeatTimeoutMilli = 60000;
+    fresh.storeRun(1, 4);
+    fresh.liveRun(4, 4);
+    ASSERT_TRUE(joiner.tells("new event2 new new first:4 live:4!230", 7002));
+  }
+  const Joiner joiner(receiver, durable);
+  ASSERT_TRUE(joiner.tells("new first:1 s1-4", 7002));
+  fresh.liveRun(5, 6);
+  EXPECT_TRUE(joiner.tells("new first:1 s1-4 live:5 5-6", 7002));
+}
+
 TEST_F(Durable, ASilentManagerFailsTheCreationAndThePositionStands) {
   const manager::Position stored{.sequence = 77};
   world.manager.setPositions({"bank", "teller", ObjectName}, {stored});
@@ -341,8 +457,8 @@ TEST_F(DurableExample, SubscribesAnewWhenTheStoreFailsAndMissesNothing) {
     return line == last;
   };
 
-  // The failure is told with the next live message.
-  const std::string failure = "the store failed with " + std::to_string(BrokenRetrieval);
+  // It is told with the next live message.
+  const std::string failure = "something may be missing (" + std::to_string(BrokenRetrieval) + ")";
   ASSERT_TRUE(eventually([&] {
     outlet.submit("live");
     ++sent;

@@ -70,6 +70,7 @@ struct twbMsljStream {
   bool hasGivenSign = false;  // of life on the network, be it only a heartbeat
   bool needsStore = false;    // packets of it were held or lost
   bool announced = false;
+  std::shared_ptr<const vyrRxStream> source;  // of its live packets, until it times out
   HeldQueue held;
   std::uint64_t lossMark = 0;  // as of the last held packet; it changes with every live loss
   Progress progress;

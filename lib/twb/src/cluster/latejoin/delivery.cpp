@@ -35,9 +35,10 @@ vyrEvent eventOfTopic(const twbLateJoin& context) {
 }
 
 // Nothing is missing before a packet that is the next, whatever became of the retrieval. It may be before
-// another of a stream for which the retrieval did not wait.
+// another of a stream that comes back, or for which the retrieval did not wait.
 std::int32_t resultFor(const twbLateJoin& context, const Progress& progress, const vyrPacket* firstLive) {
   if (firstLive != nullptr && isNext(context, progress, *firstLive)) return VYR_SUCCESS;
+  if (progress.comesBack) return VYR_ERR_MESSAGE_STORE;
   const bool wasGivenUp = firstLive != nullptr && context.retrievalDone && progress.hasBeginning();
   return wasGivenUp && context.result == 0 ? VYR_ERR_MESSAGE_STORE : context.result;
 }

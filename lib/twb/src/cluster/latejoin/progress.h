@@ -25,6 +25,7 @@ struct Progress {
   std::uint64_t lastMessage = 0;       // that was delivered, or else the start
   std::uint64_t missing = 0;           // messages that the store has passed over, until that is told
   bool hasDelivered = false;           // to the application; only then is there a position to record
+  bool comesBack = false;              // after a time-out, until its first new message
 
   void beginBehind(std::uint64_t message) { start = lastMessage = message; }
   // What comes live behind it is owed, also when the store lacks it.
