@@ -1,6 +1,8 @@
 // The positions of a durable subscription reach whichever manager there is, however many they are.
 #include "lib/twb/src/coordination/positions.h"
 
+#include <limits>
+
 #include "tests/twb/latejoin/rig.h"
 
 namespace late_join {
@@ -12,6 +14,40 @@ TEST(Positions, AreToldInTwoUpdatesSinceOneMayBeLost) {
   for (const std::size_t told : {1, 1, 0}) {
     EXPECT_EQ(positions.forUpdate().size(), told);
     positions.noteUpdate();
+  }
+}
+
+TEST(Positions, EndLaterThanWhatTheManagerHas) {
+  constexpr std::int64_t Last = std::numeric_limits<std::int64_t>::max();
+  for (const std::int64_t told : {std::int64_t{-1}, std::int64_t{0}, Last / 2, Last}) {
+    vyrStorePosition position{};
+    position.endtime = told;
+    kx::twb::cm::Positions positions;
+    positions.takeOver({position});
+    for (std::int64_t last = told == Last ? 0 : told, change = 0; change < 3; ++change) {
+      positions.change({});
+      EXPECT_GT(positions.forUpdate().at(0).endtime, last) << told;
+      last = positions.forUpdate().at(0).endtime;
+      positions.noteUpdate();
+    }
+  }
+}
+
+TEST(Positions, MoveOnThoughEachRunHasAClockBehindThatOfTheLast) {
+  World world;
+  ManagedReceiver receiver(&world.receivingHost(), world.manager.endpoint());
+  ScriptedStream stream(world);
+  for (std::uint32_t run = 1; run <= 3; ++run) {
+    stream.storeRun(run, run);
+    {
+      const Joiner joiner(receiver, all(durable, fromTheBeginning));
+      const std::string number = std::to_string(run);
+      EXPECT_TRUE(joiner.tells("new first:" + number + " s" + number));
+    }
+    ASSERT_TRUE(world.manager.waitFor(manager::DeleteDurable, run));
+    std::vector<manager::Position> positions = world.manager.positions(ObjectName);
+    for (manager::Position& position : positions) position.endTime += 60'000;
+    world.manager.setPositions({"bank", "teller", ObjectName}, positions);
   }
 }
 

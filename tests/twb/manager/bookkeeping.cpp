@@ -41,10 +41,11 @@ PositionKey keyOf(const Node& node, const Received& message) {
           message.qualifier & ByObject ? message.object : ""};
 }
 
+// An update may be overtaken.
 void merge(std::vector<Position>& stored, const Position& position) {
   const auto ofStream = std::ranges::find(stored, position.stream, &Position::stream);
   if (ofStream == stored.end()) return stored.push_back(position);
-  *ofStream = position;
+  if (position.endTime >= ofStream->endTime) *ofStream = position;
 }
 
 // Those that an answer has room for, the newest first.

@@ -2,8 +2,11 @@
 
 #include <algorithm>
 #include <bit>
+#include <limits>
 #include <ranges>
 #include <utility>
+
+#include "lib/twb/src/foundation/clocks.h"
 
 namespace kx::twb::cm {
 namespace {
@@ -17,7 +20,8 @@ std::uint64_t streamOf(const vyrStorePosition& position) {
 
 }  // namespace
 
-void Positions::change(const vyrStorePosition& position) {
+void Positions::change(vyrStorePosition position) {
+  position.endtime = std::max(static_cast<std::int64_t>(vyr_wallclock() * 1000), earliestEnd_);
   if (const auto known = byStream_.find(streamOf(position)); known != byStream_.end()) {
     newestFirst_.splice(newestFirst_.begin(), newestFirst_, known->second);
     newestFirst_.front() = {position, ++changes_};
@@ -29,11 +33,14 @@ void Positions::change(const vyrStorePosition& position) {
 
 void Positions::takeOver(List told) {
   std::ranges::stable_sort(told, std::ranges::greater(), &vyrStorePosition::endtime);
-  for (const vyrStorePosition& position : told)
+  for (const vyrStorePosition& position : told) {
+    noteEndTime(position.endtime);
     if (!byStream_.contains(streamOf(position))) add(newestFirst_.end(), {position, takenOver});
+  }
 }
 
 void Positions::noteUpdate() {
+  if (!newestFirst_.empty()) noteEndTime(newestFirst_.front().position.endtime);
   const auto end = std::next(newestFirst_.begin(), static_cast<std::ptrdiff_t>(owed()));
   for (auto entry = newestFirst_.begin(); entry != end;) {
     const auto sent = entry++;
@@ -49,6 +56,11 @@ Positions::Parting Positions::forRemoval(std::size_t room) const {
   const auto fitting = all.begin() + static_cast<std::ptrdiff_t>(std::min(room, size()));
   const auto owedEnd = all.begin() + static_cast<std::ptrdiff_t>(owed());
   return {.before = {fitting, std::max(fitting, owedEnd)}, .within = {all.begin(), fitting}};
+}
+
+// A manager may tell any, also one that leaves no room for a later one.
+void Positions::noteEndTime(std::int64_t endTime) {
+  if (endTime < std::numeric_limits<std::int64_t>::max()) earliestEnd_ = std::max(earliestEnd_, endTime + 1);
 }
 
 // A failure changes nothing.

@@ -20,6 +20,9 @@ namespace kx::twb::cm {
 //   a new manager  all, in updates
 //
 // None is forgotten when its stream closes: it keeps the stream's old messages from coming again.
+//
+// Of two positions for one stream a manager keeps that with the later end time. So a changed one ends later
+// than all that the manager has told or been told, also on a host whose clock is behind that of the last run.
 class Positions {
  public:
   using List = std::vector<vyrStorePosition>;
@@ -28,7 +31,8 @@ class Positions {
   Positions(Positions&&) = default;
   Positions& operator=(Positions&&) = default;
 
-  void change(const vyrStorePosition& position);
+  // Sets the end time.
+  void change(vyrStorePosition position);
   // What the manager has told. It need not hear of it again.
   void takeOver(List told);
   // The next manager has heard of none.
@@ -54,9 +58,12 @@ class Positions {
   static constexpr std::uint64_t takenOver = 1;  // before all changes
 
   void add(Entries::iterator place, const Entry& entry);
+  // That a manager may have.
+  void noteEndTime(std::int64_t endTime);
   std::size_t owed() const;
   List newest(std::size_t count) const;
 
+  std::int64_t earliestEnd_ = 0;  // of the next change; milliseconds since 1970
   Entries newestFirst_;
   std::unordered_map<std::uint64_t, Entries::iterator> byStream_;
   std::uint64_t changes_ = takenOver;

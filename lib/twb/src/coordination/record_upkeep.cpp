@@ -258,8 +258,8 @@ void twbcm_cli_remove_ds_record(twbCMNode& node, const twbCMNotifyRecord& topic,
   twbcm_cli_remove_topicR_record(node, topic, TWBCM_MSG_DS_DEL_TOPIC);
 }
 
-void twbcm_update_TopicR_DS_Position(Logger logger, ReceiverTopicRecord& record, vyrStorePosition position) {
-  position.endtime = static_cast<std::int64_t>(vyr_wallclock() * 1000);
+void twbcm_update_TopicR_DS_Position(Logger logger, ReceiverTopicRecord& record,
+                                     const vyrStorePosition& position) {
   record.positions.change(position);
   if (vyr_log_is_enabled(logger, positionUpdated))
     vyr_log(logger, positionUpdated, record.topic_name, record.positions.size(),

@@ -27,7 +27,8 @@ DurableRecord* twbcm_cli_find_ds_record(twbCMNode& node, const twbCMNotifyRecord
 void twbcm_cli_add_ds_record(twbCMNode& node, const twbCMNotifyRecord& topic);
 void twbcm_cli_remove_ds_record(twbCMNode& node, const twbCMNotifyRecord& topic, std::string_view key);
 
-void twbcm_update_TopicR_DS_Position(Logger logger, ReceiverTopicRecord& record, vyrStorePosition position);
+void twbcm_update_TopicR_DS_Position(Logger logger, ReceiverTopicRecord& record,
+                                     const vyrStorePosition& position);
 // For a removal with room for that many.
 Positions::Parting twbcm_get_TopicR_DS_Position(Logger logger, const ReceiverTopicRecord* record,
                                                 std::size_t room);
