@@ -1,5 +1,6 @@
 // A durable subscriber that is started again gets every message, whatever happened meanwhile.
 #include "tests/twb/captured_log.h"
+#include "tests/twb/latejoin/clocks.h"
 #include "tests/twb/latejoin/rig.h"
 
 namespace late_join {
@@ -184,6 +185,43 @@ TEST_P(NewTransmitter, WhatItSendsDuringAnothersCallbackComesInTheNextRun) {
   Run second(world, all(), GetParam());
   ASSERT_TRUE(second.joiner.waitForNumber(10));
   EXPECT_TRUE(areConsecutive(second.joiner.numbers(), 1, 10));
+}
+
+// In seconds: how far this host's clock is behind the store's at the start of each run, and how far it and
+// the steady one go on in the first.
+struct ClockCase {
+  const char* name;
+  int behindAtFirst, system, steady, behindThen;
+};
+constexpr int Month = 30 * 24 * 3600, Drift = 260;
+
+class RestartAfter : public Restart, public testing::WithParamInterface<ClockCase> {
+ protected:
+  void setStoreAhead(int seconds) { world.commandStore("shift=" + std::to_string(seconds)); }
+};
+INSTANTIATE_TEST_SUITE_P(
+    LateJoin, RestartAfter,
+    testing::Values(ClockCase{"TheClockWasPutRight", 3600, 3600, 0, 0},
+                    ClockCase{"AMonthOnAFastClock", 0, Month + Drift, Month + Drift, -Drift},
+                    ClockCase{"AMonthOnAFastClockThatIsPutRightDaily", 0, Month, Month + Drift, 0}),
+    [](const auto& one) { return one.param.name; });
+
+TEST_P(RestartAfter, WhatANewTransmitterSendsMeanwhileComes) {
+  const ClockCase& clocks = GetParam();
+  ScriptedStream known(world, 7001), fresh(world, 7002);
+  setStoreAhead(clocks.behindAtFirst);
+  {
+    Run first(world, all());
+    systemClockAhead += clocks.system;
+    steadyClockAhead += clocks.steady;
+    known.liveRun(1, 1);
+    ASSERT_TRUE(first.joiner.waitForNumber(1));
+  }
+  setStoreAhead(clocks.behindThen);
+  fresh.storeRun(1, 10);
+  systemClockAhead += 600;
+  Run second(world, all());
+  EXPECT_TRUE(second.joiner.tells("new first:1 s1-10", 7002));
 }
 
 TEST_F(Restart, WhatASlowReplayHasNotReachedComesInTheNextRun) {

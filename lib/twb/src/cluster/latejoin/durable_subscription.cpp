@@ -1,11 +1,13 @@
 // A topic that goes on where it stopped: the manager keeps its position, and a late join begins there.
 #include "lib/twb/src/cluster/latejoin/durable_subscription.h"
 
+#include <cstdlib>
 #include <cstring>
 
 #include "lib/twb/src/cluster/latejoin/context.h"
 #include "lib/twb/src/cluster/latejoin/known_streams.h"
 #include "lib/twb/src/cluster/latejoin/messages.h"
+#include "lib/twb/src/foundation/clocks.h"
 #include "lib/twb/src/foundation/date_time.h"
 #include "lib/twb/src/foundation/operation.h"
 
@@ -21,7 +23,7 @@ struct twbDurableSubscription {
   Logger logger = nullptr;
   std::shared_ptr<twbCMDSHandle> registration;
   std::shared_ptr<StoreAccess> store;
-  std::int64_t clockOffset = 0;  // the store's time less ours
+  std::int64_t clockOffset = 0;  // the store's time less steadyTime
   bool queued = false;
   bool failover = false;
 
@@ -45,8 +47,27 @@ std::int64_t wrappingSum(std::int64_t a, std::int64_t b) {
   return static_cast<std::int64_t>(static_cast<std::uint64_t>(a) + static_cast<std::uint64_t>(b));
 }
 
+// Nanoseconds that this host's clock is ahead of a steady one. Nobody corrects that, and it may gain some
+// seconds a day. So it is slowed down: a position whose time is still to come would lose messages.
+std::int64_t leadOfClock() {
+  constexpr std::int64_t mostGain = 5000;  // one part in so many
+  const std::int64_t steady = vyr_hires_ticks();
+  const TimeOfDay now = vyr_gettimeofday();
+  return (now.seconds * 1'000'000 + now.microseconds - (steady - steady / mostGain)) * 1000;
+}
+
+// This host's time, less what its clock has leapt by when it was put right.
+std::int64_t steadyTime(const StoreAccess& store) {
+  constexpr std::int64_t leap = 1'000'000'000;
+  for (;;) {
+    const std::int64_t lead = leadOfClock(), now = store.calls->getCurrentTime();
+    // Else it has leapt between the readings.
+    if (std::abs(leadOfClock() - lead) < leap) return wrappingSum(now, -lead);
+  }
+}
+
 std::int64_t timeOfStore(const twbDurableSubscription& subscription) {
-  return wrappingSum(subscription.store->calls->getCurrentTime(), subscription.clockOffset);
+  return wrappingSum(steadyTime(*subscription.store), subscription.clockOffset);
 }
 
 void ds_on_packet(vyrPacket* packet, void* user) {
@@ -145,9 +166,9 @@ void beginPositionTime(Creation& creation, std::int64_t now) {
 // The store is taken to have read its clock halfway through the call.
 int estimateClockOffset(Creation& creation) {
   const StoreAccess& store = *creation.subscription.store;
-  const std::int64_t before = store.calls->getCurrentTime();
+  const std::int64_t before = steadyTime(store);
   const std::int64_t ofStore = store.calls->getConnectionTime(store.connection);
-  const std::int64_t after = store.calls->getCurrentTime();
+  const std::int64_t after = steadyTime(store);
   if (ofStore == 0) {
     const StoreError error = lastStoreError(store);
     vyr_log(store.logger, storeTimeUnknown, error.name, error.code, error.text);
