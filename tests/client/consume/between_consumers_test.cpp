@@ -1,8 +1,6 @@
 // Consumers of one connection, which share its unit of work and whose callbacks change each other's queues.
-#include <algorithm>
 #include <array>
 #include <atomic>
-#include <optional>
 #include <span>
 
 #include "tests/client/consume/callback_fixture.h"
