@@ -2,7 +2,10 @@
 
 #include <algorithm>
 #include <new>
+#include <string_view>
+#include <vector>
 
+#include "lib/client/connection/channel_candidates.h"
 #include "lib/client/connection/connect_options.h"
 #include "lib/client/connection/connect_reasons.h"
 #include "lib/client/connection/connection_activity.h"
@@ -22,6 +25,7 @@
 #include "lib/client/session/session_storage.h"
 #include "platform/channel/channel_environment.h"
 #include "platform/channel/thread_work_area.h"
+#include "platform/common/text.h"
 
 namespace kx {
 namespace {
@@ -93,32 +97,51 @@ bool mayShareSocket(const Attempt& attempt) {
          attempt.definition.Cd.SharingConversations > 1;
 }
 
-// By the application's whole definition, which may name several addresses. Only a connection that is being
-// re-established joins nobody at another address than the one that it tries.
-void enterClass(Attempt& attempt) {
-  const bool isAgain = (attempt.work->Flags & workReconnecting) != 0;
-  const ChannelDefinition* application = isAgain ? nullptr : attempt.connect.Application;
-  rcafGetConvClass(attempt.connection, application != nullptr ? *application : attempt.definition,
-                   attempt.connect.TlsOptions);
+std::string_view addressOf(const ChannelDefinition& definition) {
+  return fieldText(definition.Cd.ConnectionName);
 }
 
-// On a socket that is open already, or on a new one. Who waits for the turn in vain opens one, too: one
-// socket too many is better than a wait for a partner that hangs.
-bool openConversation(Attempt& attempt) {
+// The classes in which the connection looks for a socket to join, by their addresses. It stays in the last
+// one if it has to open a socket.
+//
+// A definition of the application's own may name several addresses. Then a connection that is being
+// re-established joins nobody at another one than it tries. Any other looks for such connections first,
+// wherever they are now.
+std::vector<std::string_view> classesToJoin(const Attempt& attempt) {
+  const auto& candidates = attempt.connect.Candidates.Entries;
+  if (attempt.connect.Application == nullptr || candidates.size() == 1) return {anyAddress};
+  if ((attempt.work->Flags & workReconnecting) != 0) return {addressOf(attempt.definition)};
+  std::vector<std::string_view> addresses;
+  for (const rcafCHANNELENTRY& candidate : candidates) addresses.push_back(addressOf(candidate.Definition));
+  addresses.push_back(anyAddress);
+  return addresses;
+}
+
+// Gives the connection a conversation on an open socket of this class, if one has room. Who waits for the
+// turn in vain opens a socket, too: one too many is better than a wait for a partner that hangs.
+bool joinClass(Attempt& attempt, std::string_view address, SocketTurn* turn) {
   RKXC* connection = attempt.connection;
-  SocketToJoin socket;
+  const ChannelDefinition* application = attempt.connect.Application;
+  *turn = {};  // it belongs to the class that the connection leaves
+  rcafGetConvClass(connection, application != nullptr ? *application : attempt.definition,
+                   attempt.connect.TlsOptions, address);
+  const SocketToJoin socket = findSocketToJoin(*connection);
+  if (socket != nullptr) *turn = awaitSocketTurn(*connection, longestWaitForOthers());
+  return !turn->owns_lock() ||
+         attempt.succeeded(joinSocket(attempt.work, connection, attempt.definition, socket));
+}
+
+// On a socket that is open already, or on a new one.
+bool openConversation(Attempt& attempt) {
   SocketTurn turn;
   if (mayShareSocket(attempt)) {
-    enterClass(attempt);
-    socket = findSocketToJoin(*connection);
+    for (const std::string_view address : classesToJoin(attempt)) {
+      if (!joinClass(attempt, address, &turn)) return false;
+      if (attempt.connection->pSess->Conversation != nullptr) return true;
+    }
   }
-  if (socket != nullptr) turn = awaitSocketTurn(*connection, longestWaitForOthers());
-  if (turn.owns_lock() &&
-      !attempt.succeeded(joinSocket(attempt.work, connection, attempt.definition, socket)))
-    return false;
-  if (connection->pSess->Conversation != nullptr) return true;
   if (!openSocket(attempt)) return false;
-  offerSocket(attempt.work, connection);
+  offerSocket(attempt.work, attempt.connection);
   return true;
 }
 

@@ -9,10 +9,12 @@
 namespace kx {
 
 struct ChannelDefinition;
+struct rcafCHANNELLIST;
 
 // What stays the same for every channel that a connect tries.
 struct ChannelConnect {
   KXCNO* Options;                                  // the working copy
+  const rcafCHANNELLIST& Candidates;               // all that it may try
   const KXSCO* TlsOptions = nullptr;               // none: those of the configuration
   const ChannelDefinition* Application = nullptr;  // the whole definition that the application gave
   bool TransactionOpen = false;

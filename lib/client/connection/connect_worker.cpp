@@ -209,11 +209,11 @@ bool findCandidates(ConnectCall& call, CandidateList* list) {
   return call.accepted(findTableCandidates(call.work, nameForCandidates(call), call.options, list));
 }
 
-bool tryCandidate(ConnectCall& call, rcafCHANNELENTRY* candidate) {
-  const ChannelDefinition& definition = candidate->Definition;
+bool tryCandidate(ConnectCall& call, const rcafCHANNELLIST& list, const ChannelDefinition& definition) {
   xtr_parms("SELECT CHANNEL <%.20s>", definition.Cd.ChannelName);
   rccForgetLoss(call.connection);
   const ChannelConnect connect{.Options = &call.options,
+                               .Candidates = list,
                                .TlsOptions = call.tls != nullptr ? &call.tls->Options : nullptr,
                                .Application = call.definition.get(),
                                .TransactionOpen = call.request.TransactionOpen};
@@ -256,7 +256,7 @@ void connectOverCandidates(ConnectCall& call, const rcafCHANNELLIST& list) {
   std::ranges::stable_sort(candidates, {}, costOf);
   for (rcafCHANNELENTRY* candidate : candidates) {
     costs.beginTrial(addressOf(candidate));
-    const bool connected = tryCandidate(call, candidate);
+    const bool connected = tryCandidate(call, list, candidate->Definition);
     if (!connected) costs.endTrialInVain();
     if (!isNamed) candidate->FailureTime = connected ? 0 : xcsQueryTime();
     if (!connected) continue;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <list>
 #include <mutex>
+#include <string>
 
 #include "lib/client/channels/channel_definition.h"
 #include "lib/client/connection/tls_options.h"
@@ -14,6 +15,7 @@ namespace {
 struct RMCC {
   ChannelDefinition Definition;
   std::unique_ptr<TlsOptions> Tls;
+  std::string Address;
   std::int32_t Number;
   std::int32_t UseCount = 0;
   std::unique_ptr<FairLock> Turn = std::make_unique<FairLock>();
@@ -40,15 +42,18 @@ FairLock& turnOf(const RKXC& connection) {
 
 }  // namespace
 
-void rcafGetConvClass(RKXC* connection, const ChannelDefinition& definition, const KXSCO* tlsOptions) {
+void rcafGetConvClass(RKXC* connection, const ChannelDefinition& definition, const KXSCO* tlsOptions,
+                      std::string_view address) {
   rcafReleaseConvClass(connection);
   std::unique_ptr<TlsOptions> tls;
   if (tlsOptions != nullptr && namesCipherSpec(definition.Cd)) rccvCopySCO(*tlsOptions, &tls);
   const std::lock_guard lock(classMutex);
   auto& classes = conversationClasses();
-  auto found = std::ranges::find_if(
-      classes, [&](const RMCC& known) { return belongsTo(known, definition, tls.get()); });
-  if (found == classes.end()) found = classes.insert(found, {definition, std::move(tls), ++lastNumber});
+  auto found = std::ranges::find_if(classes, [&](const RMCC& known) {
+    return known.Address == address && belongsTo(known, definition, tls.get());
+  });
+  if (found == classes.end())
+    found = classes.insert(found, {definition, std::move(tls), std::string(address), ++lastNumber});
   ++found->UseCount;
   connection->ConvClassNumber = found->Number;
   xtr_parms("pConn -> ConvClassNumber : %d", found->Number);

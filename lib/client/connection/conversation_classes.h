@@ -3,6 +3,7 @@
 #pragma once
 
 #include <mutex>
+#include <string_view>
 
 #include "lib/client/records/connection_record.h"
 #include "platform/common/fair_lock.h"
@@ -11,9 +12,13 @@ namespace kx {
 
 struct ChannelDefinition;
 
+// A definition may name several addresses. Then connections that were re-established, and those that have
+// joined them, are of a class for their address, and all others of the class for any.
+constexpr std::string_view anyAddress;
+
 // A connection has one class at most; an earlier one is given up.
 void rcafGetConvClass(RKXC* connection, const ChannelDefinition& definition,
-                      const KXSCO* tlsOptions = nullptr);
+                      const KXSCO* tlsOptions = nullptr, std::string_view address = anyAddress);
 void rcafReleaseConvClass(RKXC* connection);
 
 // Held from the look for room on a shared socket until a new one can be joined, so that connects of a class

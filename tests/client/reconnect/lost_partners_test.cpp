@@ -284,6 +284,29 @@ TEST_P(HangingFirstAddress, IsWaitedForOnce) {
   EXPECT_EQ(first.counters().accepted, isDeaf ? 3 : 4);
 }
 
+// Whether the definition names a second address. The first one is well again by then.
+class LaterConnect : public testing::TestWithParam<bool> {};
+INSTANTIATE_TEST_SUITE_P(BySecondAddress, LaterConnect, testing::Bool());
+
+TEST_P(LaterConnect, JoinsThoseThatAreBack) {
+  constexpr int size = 3;
+  const bool hasSecond = GetParam();
+  configureShortWaits(20, 60);
+  standin::QueueManager first, standby;
+  Fleet fleet(size, hasSecond ? at(first, standby) : Application(first));
+  first.stop();
+  EXPECT_TRUE(!hasSecond || fleet.isBack());
+  first.start();
+  EXPECT_TRUE(fleet.isBack());
+
+  Application later = fleet.applications().front();
+  ASSERT_EQ(later.connect(options), done);
+  const standin::Counters there = (hasSecond ? standby : first).counters();
+  EXPECT_EQ(there.connections, size + 1);
+  EXPECT_EQ(there.sockets, 1);
+  later.disconnect();
+}
+
 // While it opens the handles again, the first address refuses one for now, or hangs.
 class SlowReopening : public testing::TestWithParam<bool> {};
 INSTANTIATE_TEST_SUITE_P(ByHanging, SlowReopening, testing::Bool());
