@@ -11,6 +11,7 @@ namespace {
 
 struct SharingSearch {
   const RKXC* Connecting;
+  bool MayWait;
   RKXC* ToShare = nullptr;
   RKXC* ToWaitFor = nullptr;
 };
@@ -26,7 +27,7 @@ bool checkShareable(LookupTable*, LookupEntry* entry, void* argument) {
   const std::uint32_t flags = candidate->Flags;
   if (isUsableByOthers(*candidate) && (flags & connQuiescing) == 0) {
     search.ToShare = candidate;
-  } else if ((flags & connConnecting) != 0 && (flags & (connBroken | connDeleting)) == 0) {
+  } else if (search.MayWait && (flags & connConnecting) != 0 && (flags & (connBroken | connDeleting)) == 0) {
     candidate->Flags |= connOthersWait;
     search.ToWaitFor = candidate;
   } else {
@@ -64,7 +65,9 @@ bool isUsableByOthers(const RKXC& connection) {
 }
 
 void rccFindShareableConnection(const RKXC* connection, RKXC** toShare, RKXC** toWaitFor) {
-  SharingSearch search{connection};
+  // At its next address others may be waiting for this one.
+  const bool mayWait = (connection->Flags & connConnecting) == 0;
+  SharingSearch search{connection, mayWait};
   zutLookupIterate(zutCommonAnchor().Connections, LookupWalk::locked, checkShareable, &search);
   *toShare = search.ToShare;
   *toWaitFor = search.ToWaitFor;

@@ -361,5 +361,23 @@ TEST_F(ConnectTest, WorksForManyThreadsAtOnce) {
   expectNothingLeft();
 }
 
+// ---- The sockets of other connections ----
+
+// Others may be waiting for this one by then, and two that are there would wait for each other.
+TEST_F(ConnectTest, WaitsForNobodyAtItsNextAddress) {
+  const ClosedPort closed;
+  setenv("KXSERVER", ("TO.STANDIN/TCP/" + closed.address() + "," + queueManager.address()).c_str(), 1);
+  setenv("KXCONNWT", "1000", 1);
+  queueManager.stall();
+  std::vector<std::thread> threads;
+  for (int i = 1; i <= 2; ++i) {
+    threads.emplace_back([&] { expectConnected(connect(nullptr)); });
+    EXPECT_TRUE(queueManager.waitUntil([i](const auto& now) { return now.accepted == i; }));
+  }
+  queueManager.resume();
+  for (std::thread& thread : threads) thread.join();
+  expectNothingLeft();
+}
+
 }  // namespace
 }  // namespace kx
