@@ -44,6 +44,7 @@ constexpr std::uint32_t convReconnecting = 0x400000;
 constexpr std::uint32_t convInSslInitCount = 0x00800000;
 constexpr std::uint32_t convEnding = 0x1000000;  // by its connection's own thread
 constexpr std::uint32_t convEndAcknowledged = 0x2000000;
+constexpr std::uint32_t convSilent = 0x4000000;  // a join was not answered, and nothing has come since
 constexpr std::uint32_t convClosing = 0x8000000;
 
 // Bits of CONV::Options2.

@@ -130,7 +130,10 @@ std::int32_t ccxJoinConversation(Work* work, const CONV* shared, const ChannelDe
   CONV* member = session->Conversation;
   if (member == nullptr) return trace.result(result);
   if (result == 0) result = awaitStart(work, member, definition);
-  if (result == receiveTimedOut) ccxEndConversationNoWait(work, member);  // it may still be started
+  if (result == receiveTimedOut) {
+    setOption(member->pPrimaryConv, convSilent);  // before others have their turn
+    ccxEndConversationNoWait(work, member);       // it may still be started
+  }
   if (result != 0 && leaveSocket(member)) session->Conversation = nullptr;
   return trace.result(result);
 }

@@ -198,6 +198,7 @@ std::int32_t ccxProcessSegment(Work* work, CONV* primary) {
   ReceivedSegment segment;
   if (const auto result = ccxReadSegment(work, primary, &segment); result != 0) return trace.result(result);
   noteReceived(work, primary, segment);
+  if (hasOption(primary, convSilent)) clearOption(primary, convSilent);
   if (hasAddress(segment)) {
     const auto address = takeAddress(&segment);
     const auto result = ccxRouteSegment(work, primary, address, segment);

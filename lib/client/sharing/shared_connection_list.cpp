@@ -19,7 +19,7 @@ constinit std::uint32_t lastSocketNumber = 0;
 bool hasRoom(const CONV* primary) {
   const auto members = sharedWord(primary->NumCurrentConvs).load();
   return members != 0 && members < sharedWord(primary->MaxConvs).load() &&
-         !hasOption(primary, convNoMoreConvs);
+         !hasOption(primary, convNoMoreConvs | convSilent);
 }
 
 // The partner closes a socket once all its conversations have ended. Here they may stay on it for a while.

@@ -10,6 +10,7 @@
 #include "lib/client/connection/connection_sessions.h"
 #include "lib/client/connection/saved_connect_options.h"
 #include "lib/client/connection/transaction_monitor.h"
+#include "lib/client/records/conversation_locks.h"
 #include "platform/common/text.h"
 #include "platform/common/trace.h"
 #include "tests/client/channels/http_server.h"
@@ -376,6 +377,43 @@ TEST_F(ConnectTest, WaitsForNobodyAtItsNextAddress) {
   }
   queueManager.resume();
   for (std::thread& thread : threads) thread.join();
+  expectNothingLeft();
+}
+
+// The partner has a minute to answer a join.
+void cutTheMinuteToASecond(const CONV* primary) {
+  for (bool isFound = false; !isFound; std::this_thread::yield()) {
+    const MutexHold members(primary->MemberListMutex);
+    for (CONV* member = primary->NextMember; member != nullptr; member = member->NextMember) {
+      if (sharedWord(member->LongestWait).load() == 0) continue;
+      const MutexHold slot(member->SlotMutex);
+      sharedWord(member->LongestWait).store(1);
+      xcsPostThreadEvent(member->ReadyEvent);
+      isFound = true;
+    }
+  }
+}
+
+// A firewall may have forgotten it. Once something comes, others may join it again.
+TEST_F(ConnectTest, JoinsASilentSocketOnce) {
+  const auto connectOne = [this] {
+    return connect(clientDefinition(queueManager.address()),
+                   KXCNO_HANDLE_SHARE_BLOCK | KXCNO_ALL_CONVERSATIONS_SHARE);
+  };
+  const Connected first = connectOne();
+  queueManager.failNext(standin::Step::startConversation, {.noReply = true});
+  std::thread joining([&] { EXPECT_EQ(connectOne().outcome, failed(KXRC_HOST_NOT_AVAILABLE)); });
+  cutTheMinuteToASecond(first.record->pSess->Conversation->pPrimaryConv);
+  joining.join();
+  expectConnected(connectOne());
+  EXPECT_EQ(queueManager.counters().accepted, 2);
+
+  Outcome outcome;
+  KXCMIT(first.hconn, &outcome.compCode, &outcome.reason);
+  EXPECT_EQ(outcome, done);
+  expectConnected(connectOne());
+  EXPECT_EQ(queueManager.counters().accepted, 2);
+  expectConnected(first);
   expectNothingLeft();
 }
 
