@@ -84,13 +84,11 @@ bool schedule(Work* work, std::int64_t now, RKXC* connection) {
 }
 
 // The event handler hears again when the last delay has passed since the connection became due or it last
-// heard. The connection stays due, unless the handler gives up: then this is false.
-bool remind(Work* work, std::int64_t now, RKXC* connection) {
-  ReconnectionRecord& record = connection->Reconnection;
+// heard. False when it gives up.
+bool remindAfterLastDelay(Work* work, std::int64_t now, RKXC* connection) {
   const ReconnectDelays& delays = rrcInitDelays();
-  if (millisecondsUntil(now, record.NextAttempt) < delays.Pairs[delays.LastDelayIndex].Fixed) return true;
-  record.NextAttempt = now;
-  return askEventHandler(work, connection, 0) >= 0;
+  const std::int64_t silence = millisecondsUntil(now, connection->Reconnection.NextAttempt);
+  return silence < delays.Pairs[delays.LastDelayIndex].Fixed || remindEventHandler(work, now, connection);
 }
 
 }  // namespace
@@ -113,7 +111,7 @@ NextAttempt rrcNextAttemptTime(Work* work, std::int64_t now, RKXC* connection, b
   const bool isNew = record.NextAttempt == 0;
   if (!isNew && (!isHeldUp || record.NextAttempt > now))
     return {.Milliseconds = millisecondsUntil(record.NextAttempt, now)};
-  const bool goesOn = isNew ? schedule(work, now, connection) : remind(work, now, connection);
+  const bool goesOn = isNew ? schedule(work, now, connection) : remindAfterLastDelay(work, now, connection);
   if (!goesOn) return {.IsCancelled = true};
 
   const std::int64_t wait = std::max<std::int64_t>(millisecondsUntil(record.NextAttempt, now), 0);
@@ -121,6 +119,11 @@ NextAttempt rrcNextAttemptTime(Work* work, std::int64_t now, RKXC* connection, b
                             millisecondsUntil(now, record.ReconnectStart);
   const bool hasBeenTried = isHeldUp || record.ReconnectAttempts > 0;  // itself, or others in its place
   return {.Milliseconds = wait, .IsTimedOut = left < wait && (wait > 0 || hasBeenTried)};
+}
+
+bool remindEventHandler(Work* work, std::int64_t now, RKXC* connection) {
+  connection->Reconnection.NextAttempt = now;
+  return askEventHandler(work, connection, 0) >= 0;
 }
 
 }  // namespace kx

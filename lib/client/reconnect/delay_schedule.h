@@ -37,4 +37,8 @@ struct NextAttempt {
 // again, at most as often as the last delay. It may give up each time.
 NextAttempt rrcNextAttemptTime(Work* work, std::int64_t now, RKXC* connection, bool isHeldUp);
 
+// The event handler of a connection that is due hears again. The connection stays due, unless the handler
+// gives up: then this is false.
+bool remindEventHandler(Work* work, std::int64_t now, RKXC* connection);
+
 }  // namespace kx

@@ -81,20 +81,52 @@ void traceSchedule(const RKXC* connection, std::int64_t wait) {
             static_cast<int>(wait));
 }
 
-// The milliseconds after which the connection wants another look.
-std::int64_t lookAt(Work* work, RKXC* connection, bool isHeldUp) {
-  const ReconnectingScope scope(work, connection);
-  if (!beginOnceAtRest(work, connection)) return idleTime;
+void giveUp(Work* work, RKXC* connection, std::int32_t cause) {
+  connection->ReconnectCause = cause;
+  rrcReconnectFailed(work, connection);
+}
 
-  const NextAttempt next = rrcNextAttemptTime(work, clockNow(), connection, isHeldUp);
+// Its milliseconds are those after which the connection wants another look.
+NextAttempt lookAt(Work* work, RKXC* connection, bool isHeldUp) {
+  const ReconnectingScope scope(work, connection);
+  if (!beginOnceAtRest(work, connection)) return {.Milliseconds = idleTime};
+
+  NextAttempt next = rrcNextAttemptTime(work, clockNow(), connection, isHeldUp);
   if (next.IsTimedOut || next.IsCancelled) {
-    connection->ReconnectCause = next.IsTimedOut ? KXRC_RECONNECT_TIMED_OUT : KXRC_RECONNECT_FAILED;
-    rrcReconnectFailed(work, connection);
-    return idleTime;
+    giveUp(work, connection, next.IsTimedOut ? KXRC_RECONNECT_TIMED_OUT : KXRC_RECONNECT_FAILED);
+    next.Milliseconds = idleTime;
+    return next;
   }
   if (traceIsOn()) traceSchedule(connection, next.Milliseconds);
   connection->Reconnection.IsDue = next.Milliseconds <= 0;
-  return next.Milliseconds;
+  return next;
+}
+
+// The connections that are due hear again, unless they have heard since the walk began.
+void remindOthers(Work* work, ReconnectLane* lane, std::int64_t walkStart) {
+  for (RKXC* queued = firstQueuedConnection(lane); queued != nullptr; queued = nextQueuedConnection(lane)) {
+    const ReconnectingScope scope(work, queued);
+    const ReconnectionRecord& record = queued->Reconnection;
+    if (!record.IsDue || record.NextAttempt >= walkStart) continue;
+    if (!remindEventHandler(work, clockNow(), queued)) giveUp(work, queued, KXRC_RECONNECT_FAILED);
+  }
+}
+
+// The milliseconds after which the first connection wants another look. When a service ends, all its event
+// handlers give up. So behind a long attempt that has failed, one that gives up lets the others hear at once:
+// else each would wait for a long attempt of its own. Behind short ones all hear soon anyway, and handlers
+// that count their events would give up too early.
+std::int64_t lookAtAll(Work* work, ReconnectLane* lane, bool isHeldUp) {
+  const std::int64_t start = clockNow();
+  std::int64_t wait = idleTime;
+  bool hasGivenUp = false;
+  for (RKXC* queued = firstQueuedConnection(lane); queued != nullptr; queued = nextQueuedConnection(lane)) {
+    const NextAttempt next = lookAt(work, queued, isHeldUp);
+    wait = std::min(wait, next.Milliseconds);
+    hasGivenUp |= next.IsCancelled;
+  }
+  if (isHeldUp && hasGivenUp) remindOthers(work, lane, start);
+  return wait;
 }
 
 // All connections of the lane hear of their delay, or that their time is over, before the first attempt.
@@ -103,10 +135,7 @@ std::int64_t lookAt(Work* work, RKXC* connection, bool isHeldUp) {
 std::int32_t walk(Work* work, ReconnectLane* lane) {
   constexpr std::int64_t longAttempt = 1000000;  // microseconds
   xtrEstablishTraceStatus();
-  const bool isHeldUp = std::exchange(lane->IsHeldUp, false);
-  std::int64_t wait = idleTime;
-  for (RKXC* queued = firstQueuedConnection(lane); queued != nullptr; queued = nextQueuedConnection(lane))
-    wait = std::min(wait, lookAt(work, queued, isHeldUp));
+  const std::int64_t wait = lookAtAll(work, lane, std::exchange(lane->IsHeldUp, false));
   if (wait > 0) return static_cast<std::int32_t>(wait);
 
   while (RKXC* due = takeDueConnection(lane)) {

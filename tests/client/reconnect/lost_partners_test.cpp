@@ -88,13 +88,16 @@ void configureShortWaits(int seconds, int reconnectTimeout, const std::string& d
 }
 
 // The time-out of the reconnection is shorter than an attempt, or all event handlers give up during the
-// first.
-class GivenUpPartner : public testing::TestWithParam<bool> {};
-INSTANTIATE_TEST_SUITE_P(ByHandlers, GivenUpPartner, testing::Bool());
+// first. They hear behind it because the last delay is over, or because one of them has given up.
+class GivenUpPartner : public testing::TestWithParam<std::tuple<int, std::string, bool>> {};
+INSTANTIATE_TEST_SUITE_P(Cases, GivenUpPartner,
+                         testing::Values(std::tuple(2, "(0)(2,3)(10,7)", false),
+                                         std::tuple(200, "(0)(2,3)(10,7)", true),
+                                         std::tuple(200, "(0)(100)(60000)", true)));
 
 TEST_P(GivenUpPartner, IsWaitedForOnce) {
-  const bool byHandlers = GetParam();
-  configureShortWaits(5, byHandlers ? 200 : 2);
+  const auto& [reconnectTimeout, delays, byHandlers] = GetParam();
+  configureShortWaits(5, reconnectTimeout, delays);
   standin::QueueManager hanging;
   std::atomic<bool> isEnding = false;
   Fleet fleet(5, Application(hanging));
@@ -109,6 +112,23 @@ TEST_P(GivenUpPartner, IsWaitedForOnce) {
     threads.emplace_back([&] { EXPECT_EQ(application.put1("Q", "x"), failed(KXRC_RECONNECT_FAILED)); });
   threads.clear();
   EXPECT_EQ(hanging.counters().accepted, 2);
+  hanging.resume();
+}
+
+// All hear behind the first attempt anyway, since the last delay is over.
+TEST(LostPartner, LetsNoHandlerHearTwiceWhenOneGivesUp) {
+  constexpr int size = 3;
+  configureShortWaits(2, 200, "(100)(0)");
+  standin::QueueManager hanging;
+  Fleet fleet(size, Application(hanging));
+  std::atomic<int> heard = 0;  // between the first attempt and the second
+  fleet.onEvent([&](KXHCONN, KXCBC* context) {
+    if (context->Reason != KXRC_RECONNECTING || hanging.counters().accepted != 2) return;
+    if (++heard == 1) context->ReconnectDelay = -1;
+  });
+  hang(hanging);
+  ASSERT_TRUE(hanging.waitUntil([](const standin::Counters& now) { return now.accepted > 2; }));
+  EXPECT_LE(heard, size);
   hanging.resume();
 }
 
