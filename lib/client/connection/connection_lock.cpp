@@ -100,8 +100,10 @@ Entry decideEntry(const Claim& claim) {
   const DispatchSlot* callback = claim.work->Dispatch;  // not the one whose verb may have led to it
   if (callback != nullptr && callback->Connection == connection) return Entry::granted;
   if (isDelivering(*connection) && !disturbsNobody()) return Entry::refused;
-  // The callback of this one that has led to the other's may have a message in hand.
-  if (claim.heldAlready && claim.inCallback && !disturbsNobody()) return Entry::refused;
+  // The last call of this one that has led to the other's callback may have a message in hand.
+  const bool isInLastCall =
+      claim.inCallback && (connection->Consumption.Marks & (consumeStopPending | consumeSuspendPending)) != 0;
+  if (claim.heldAlready && isInLastCall && !disturbsNobody()) return Entry::refused;
   if (claim.heldAlready || claim.afterPause) return Entry::granted;
   if (!isHandoverUnderWay(connection)) return Entry::granted;
   const bool isOfApplication = callback == nullptr && !isInChannelExit(claim.work);

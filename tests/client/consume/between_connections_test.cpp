@@ -160,6 +160,24 @@ TEST_F(BetweenConnections, NeverCommitTheMessageOfACallbackThatHasLedToTheirs) {
   EXPECT_EQ(queueManager_->depth("OUT"), 0U);
 }
 
+// Neither consumes, so no callback has a message in hand.
+TEST_F(BetweenConnections, UseTheConnectionAgainWhoseRegisterCallHasLedToTheirs) {
+  ASSERT_NO_FATAL_FAILURE(beginBoth(KXCNO_HANDLE_SHARE_BLOCK));
+  Listener consumer, registeredInside;
+  Answer ofOpen;
+  registeredInside.action = [&, mine = *application_](const Call&) mutable {
+    KXHOBJ output = KXHOBJ_NONE;
+    ofOpen = mine.open("OUT", KXOO_OUTPUT, &output);
+  };
+  consumer.action = [&](const Call&) {
+    EXPECT_EQ(registeredInside.consume(other_->hconn, theirs_, KXGMO_SYNCPOINT, KXCBDO_REGISTER_CALL), done);
+  };
+  ASSERT_EQ(consumer.consume(hconn(), open(0), KXGMO_SYNCPOINT, KXCBDO_REGISTER_CALL), done);
+  EXPECT_EQ(registeredInside.log(), Log{"register"});
+  EXPECT_EQ(ofOpen, done);
+  for (Application* each : {&*other_, &*application_}) EXPECT_EQ(each->disconnect(), done);
+}
+
 // Each thread has its own connection and waits for the end of its handler's call, which wants the other one.
 TEST_F(BetweenConnections, WaitForEachOtherForAWhileOnly) {
   const ShortPatience patience;
