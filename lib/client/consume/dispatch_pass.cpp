@@ -1,6 +1,8 @@
 #include "lib/client/consume/dispatch_pass.h"
 
 #include <algorithm>
+#include <memory>
+#include <utility>
 
 #include "lib/client/consume/connection_news.h"
 #include "lib/client/consume/invocation.h"
@@ -34,7 +36,9 @@ struct Pass {
 
 void restartWait(Pass& pass, ProxyQueue* queue) {
   const std::int32_t interval = waitIntervalOf(*queue);
-  if (interval > 0) pass.noteDeadline(queue->NoMsgTime = pass.now() + interval);
+  if (interval <= 0) return;
+  const std::int64_t now = pass.asksForHeldBack ? xcsQueryTime() : pass.now();  // each request takes a while
+  pass.noteDeadline(queue->NoMsgTime = now + interval);
 }
 
 // Once for each time that it was scheduled: a queue that does not stream always needs a request.
@@ -137,15 +141,20 @@ void serveWithoutMessage(Pass& pass, ProxyQueue* queue, ShortLock& lock) {
   lock.lock();
 }
 
-// Whoever has had messages in this round waits for the next one. While a verb waits for the end of the turn,
-// only those are asked for whose own wait is over.
+// Whoever has had a share in this round waits for the next one. Once others wait for the end of the turn,
+// only those are asked for whose own wait was over when the walk began.
 void askIfHeldBack(Pass& pass, ProxyQueue* queue, ShortLock& lock) {
-  const bool hasHadMessages = queue->DeliveredMsgs != queue->DeliveredWhenAsked;
-  if (hasHadMessages || queue->pQueueTop != nullptr || !waitsForLeave(*queue)) return;
-  if (pass.turn->Connection->Consumption.StartWaiters != 0 && !isWaitOver(pass, *queue))
+  constexpr std::int64_t patienceOfOthers = 50;  // of other connections, and of who is due for 2033
+  ConsumptionState& consumption = pass.turn->Connection->Consumption;
+  const bool hasHadShare = queue->LastShare > consumption.SharesBeforeRound;
+  if (hasHadShare || queue->pQueueTop != nullptr || !waitsForLeave(*queue)) return;
+  const bool mustEnd = consumption.StartWaiters != 0 || xcsQueryTime() > pass.now() + patienceOfOthers;
+  if (mustEnd && !isWaitOver(pass, *queue)) {
     pass.turn->HasPassedOver = true;
-  else
-    askForQueueAlone(*pass.turn, queue, lock);
+    return;
+  }
+  queue->LastShare = ++consumption.Shares;  // also when nothing comes: somebody else may have taken it
+  askForQueueAlone(*pass.turn, queue, lock);
 }
 
 void serve(Pass& pass, ProxyQueue* queue) {
@@ -172,12 +181,20 @@ void sweepIfDue(Turn* turn) {
   turn->Reason = KXRC_NO_ACTIVE_CONSUMER;
 }
 
+// For the walk that may pass over some of them.
+ConsumerChain longestWithoutShareFirst(RKXC* connection) {
+  auto consumers = *consumersOf(connection);
+  std::ranges::stable_sort(consumers, {}, [](const auto& queue) { return queue->LastShare; });
+  return std::make_shared<decltype(consumers)>(std::move(consumers));
+}
+
 // Which no-message calls are due.
 NoMessageCalls walk(Pass pass) {
   Turn* turn = pass.turn;
   turn->Deadline = 0;
   sweepIfDue(turn);
-  const ConsumerChain consumers = consumersOf(turn->Connection);
+  const ConsumerChain consumers =
+      pass.asksForHeldBack ? longestWithoutShareFirst(turn->Connection) : consumersOf(turn->Connection);
   for (const auto& queue : *consumers) {
     if (!goesOn(*turn)) return NoMessageCalls::none;
     if (turn->IsMulticastOnly && !queue->Multicast) continue;
@@ -201,16 +218,12 @@ class NoMessageCheck {
   std::atomic<std::uint32_t>& marks_;
 };
 
-// Only a walk that has reached everybody begins a new round. Whom it passes over comes first the next time.
+// Only a walk that has passed over nobody begins a new round.
 NoMessageCalls askForHeldBack(Turn* turn) {
   turn->HasPassedOver = false;
-  const NoMessageCalls due = walk({.turn = turn, .asksForHeldBack = true});
-  if (turn->HasPassedOver || !goesOn(*turn)) return due;
-  const ConsumerChain consumers = consumersOf(turn->Connection);
-  for (const auto& queue : *consumers) {
-    const ShortLock lock(queue->Mutex);
-    queue->DeliveredWhenAsked = queue->DeliveredMsgs;
-  }
+  const NoMessageCalls due = walk({.turn = turn, .asksForHeldBack = true, .time = xcsQueryTime()});
+  ConsumptionState& consumption = turn->Connection->Consumption;
+  if (!turn->HasPassedOver && goesOn(*turn)) consumption.SharesBeforeRound = consumption.Shares;
   return due;
 }
 

@@ -117,6 +117,7 @@ void callWithMessage(const Turn& turn, ProxyQueue* queue, ProxyMessage* message,
   if (call.isRemoved) {
     RemoveMessage(turn.work, queue, message, browses ? Removal::keep : Removal::take);
     ++queue->DeliveredMsgs;
+    queue->LastShare = ++turn.Connection->Consumption.Shares;
   }
   context.Flags = contextFlagsOf(*queue);
   unlockAndRefill(turn.work, queue, lock);

@@ -14,7 +14,7 @@ struct Turn {
   bool IsMulticastOnly = false;  // the connection is being re-established
 
   std::int32_t Calls = 0;
-  bool HasPassedOver = false;  // somebody whose message is held back, for a verb that waits
+  bool HasPassedOver = false;  // somebody whose message is held back, since others wait
   std::int32_t ActiveConsumers = 0;
   std::int64_t Deadline = 0;  // of the nearest no-message call; 0 = none
   bool HasStopped = false;

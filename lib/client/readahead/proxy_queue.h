@@ -226,7 +226,7 @@ struct ProxyQueue {
   std::uint32_t AsyncSelectionIndex = 0;
   std::int64_t NoMsgTime = 0;  // milliseconds; 0 = no deadline
   std::uint32_t EventsRaised = 0;
-  std::uint64_t DeliveredWhenAsked = 0;  // DeliveredMsgs when a round of asking began
+  std::uint64_t LastShare = 0;  // its number in ConsumptionState::Shares; changed with the start mutex, too
 };
 
 inline bool hasStatus(const ProxyQueue& queue, std::uint32_t bits) {

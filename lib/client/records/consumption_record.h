@@ -69,6 +69,8 @@ struct ConsumptionState {
 
   // With the start mutex.
   EventHandler Handler;
+  std::uint64_t Shares = 0;  // messages that the consumers have had, and requests for one of them alone
+  std::uint64_t SharesBeforeRound = 0;  // of such requests
 
   // Replaced with the start mutex and ChainMutex, inside which nothing is locked.
   std::mutex ChainMutex;

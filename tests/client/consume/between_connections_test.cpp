@@ -178,6 +178,31 @@ TEST_F(BetweenConnections, UseTheConnectionAgainWhoseRegisterCallHasLedToTheirs)
   for (Application* each : {&*other_, &*application_}) EXPECT_EQ(each->disconnect(), done);
 }
 
+// Both have the same dispatcher. Each message is on its way for a while, and somebody is always due for 2033.
+TEST_F(BetweenConnections, HaveTheirTurnBesideABacklog) {
+  constexpr std::size_t prices = 30;
+  ASSERT_NO_FATAL_FAILURE(beginBoth(KXCNO_HANDLE_SHARE_BLOCK));
+  queueManager_->failNext(Step::messageAhead, {.times = 0, .delay = std::chrono::milliseconds(20)});
+  std::array<Listener, 20> busy;
+  Listener idle, consumer;
+  for (Listener& each : busy) {
+    const std::string queue = "Q" + std::to_string(&each - busy.data());
+    queueManager_->defineQueue(queue);
+    for (std::size_t i = 0; i < prices; ++i) supply({"order"}, queue.c_str());
+    ASSERT_EQ(each.consume(hconn(), open(0, queue.c_str()), KXGMO_SYNCPOINT), done);
+  }
+  for (std::size_t i = 0; i < prices; ++i) supply({"price"}, "R");
+  ASSERT_EQ(idle.consume(hconn(), open(0), KXGMO_SYNCPOINT, KXCBDO_NONE, 1), done);
+  ASSERT_EQ(consumer.consume(other_->hconn, theirs_), done);
+  for (const KXHCONN each : {hconn(), other_->hconn}) ASSERT_EQ(control(each, KXOP_START), done);
+  consumer.await(prices);
+  EXPECT_EQ(control(hconn(), KXOP_STOP), done);
+  std::size_t orders = 0;
+  for (const Listener& each : busy) orders += each.log().size();
+  EXPECT_LE(orders, prices * busy.size() / 2);
+  for (Application* each : {&*other_, &*application_}) EXPECT_EQ(each->disconnect(), done);
+}
+
 // Each thread has its own connection and waits for the end of its handler's call, which wants the other one.
 TEST_F(BetweenConnections, WaitForEachOtherForAWhileOnly) {
   const ShortPatience patience;

@@ -9,14 +9,16 @@ namespace {
 
 class BetweenConsumers : public Callbacks {
  protected:
-  // Under syncpoint. One of them is told whenever its queue runs dry, which then seems so after each message.
-  void startWithBacklogs(std::span<Listener> consumers, std::size_t messagesEach) {
+  // Under syncpoint. One of them may have a wait interval. With 0 it is told whenever its queue runs dry,
+  // which then seems so after each message.
+  void startWithBacklogs(std::span<Listener> consumers, std::size_t messagesEach,
+                         std::int32_t waitIntervalOfOne = 0) {
     for (Listener& consumer : consumers) {
       const std::string queue = "Q" + std::to_string(&consumer - consumers.data());
       queueManager_->defineQueue(queue);
       for (std::size_t left = messagesEach; left > 0; --left) supply({"order"}, queue.c_str());
       ASSERT_EQ(consumer.consume(hconn(), open(0, queue.c_str()), KXGMO_SYNCPOINT, 0,
-                                 &consumer == &consumers[1] ? 0 : KX_UNLIMITED),
+                                 &consumer == &consumers[1] ? waitIntervalOfOne : KX_UNLIMITED),
                 done);
     }
     ASSERT_EQ(control(hconn(), KXOP_START), done);
@@ -197,6 +199,21 @@ TEST_F(BetweenConsumers, EachGetsItsShareOfABacklog) {
   consumers[1].await(messagesEach / 2);
   EXPECT_EQ(control(hconn(), KXOP_STOP), done);
   for (const Listener& consumer : consumers) EXPECT_GE(consumer.log().size(), messagesEach / 4);
+  end();
+}
+
+// Most messages come as the queue manager likes. Whenever an idle consumer has waited for long enough, there
+// is time to ask for some more.
+TEST_F(BetweenConsumers, EachGetsItsShareOverASlowLine) {
+  constexpr std::size_t messagesEach = 12;
+  begin();
+  queueManager_->failNext(Step::messageAhead, {.times = 0, .delay = std::chrono::milliseconds(20)});
+  std::array<Listener, 12> consumers;
+  ASSERT_EQ(first_.consume(hconn(), open(0), KXGMO_SYNCPOINT, KXCBDO_NONE, 100), done);
+  ASSERT_NO_FATAL_FAILURE(startWithBacklogs(consumers, 2 * messagesEach, KX_UNLIMITED));
+  consumers[0].await(messagesEach);
+  EXPECT_EQ(control(hconn(), KXOP_STOP), done);
+  for (const Listener& consumer : consumers) EXPECT_GE(consumer.log().size(), messagesEach * 3 / 4);
   end();
 }
 
