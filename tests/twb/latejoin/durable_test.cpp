@@ -282,6 +282,40 @@ TEST_F(Durable, ALateFailureIsToldOnlyWhereSomethingMayBeMissing) {
   EXPECT_TRUE(joiner.tells("new first:6 live:0!4003", 7004));
 }
 
+// ---- Only the store brings a stream ----
+
+TEST_F(Durable, AStreamThatOnlyTheStoreBringsIsWaitedForAndMissedWhenTheStoreFails) {
+  ManagedReceiver receiver(&world.receivingHost(), world.manager.endpoint());
+  ScriptedStream neverHeard(world, 7001), heardOnce(world, 7002), live(world, 7003);
+  const ShortPatience patience;
+  kx::twb::CapturedLog log;
+  const auto isLogged = [&](const char* text) { return log.count(text) > 0; };
+  world.commandStore(world.held() + ";fail=6");
+  const Joiner joiner(receiver, all(durable, fromTheBeginning));
+  // Its heartbeat keeps the store's call open until the other one has been silent for too long.
+  live.sender.send(live.sender.spm());
+  ASSERT_TRUE(eventually([&] { return isLogged("type=New stream recognized"); }));
+  live.storeRun(1, 1);
+  world.release();
+  ASSERT_TRUE(joiner.tells("new first:1 s1", 7003));  // by a keep-alive
+  neverHeard.storeRun(1, 2);
+  ASSERT_TRUE(joiner.tells("new first:1 s1-2", 7001));
+  ASSERT_TRUE(eventually([&] { return log.count("TWB_KEEPALIVE") > 12; }));
+  live.liveRun(2, 2);
+  ASSERT_TRUE(joiner.tells("new first:1 s1 live:2 2", 7003));
+  neverHeard.storeRun(3, 3);
+  ASSERT_TRUE(joiner.tells("new first:1 s1-3", 7001));
+
+  heardOnce.sender.info.heartbeatTimeoutMilli = 1;
+  heardOnce.sender.send(heardOnce.sender.spm());
+  ASSERT_TRUE(eventually([&] { return isLogged("type=HeartBeatTimeOut"); }));
+  heardOnce.storeRun(1, 1);
+  ASSERT_TRUE(joiner.tells("new first:1 s1", 7002));
+  live.storeRun(2, 2);
+  EXPECT_TRUE(joiner.tells("new first:1 s1-3 live:0!4003", 7001));
+  EXPECT_TRUE(joiner.tells("new first:1 s1 live:0!4003", 7002));
+}
+
 // ---- The network has been away ----
 
 class DurableAfterATimeOut : public Durable, public testing::WithParamInterface<bool> {};

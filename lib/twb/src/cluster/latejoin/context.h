@@ -68,7 +68,8 @@ struct twbMsljStream {
 
   StreamState state = StreamState::fresh;
   bool hasGivenSign = false;  // of life on the network, be it only a heartbeat
-  bool needsStore = false;    // packets of it were held or lost
+  bool isHeard = false;       // there, since its last time-out
+  bool needsStore = false;    // packets of it were held or lost, or only the store brought them
   bool announced = false;
   std::shared_ptr<const vyrRxStream> source;  // of its live packets, until it times out
   HeldQueue held;
@@ -164,7 +165,8 @@ struct twbLateJoin {
   bool liveAllowed = true;
   bool retrievalDone = false;
 
-  // At its first keep-alive the store had nothing more, and what was sent since has come live too.
+  // At its first keep-alive the store had nothing more. What was sent since has come live too, unless only
+  // the store brings the stream.
   bool hadCaughtUp() const { return endOfPatience && ownFailure == 0; }
 
   // A close or stop that has not got as far as the late join silences it too.

@@ -6,9 +6,11 @@
 namespace kx::twb::rx {
 namespace {
 
-// A transmitter that was killed before this run neither speaks nor is closed by the store.
+// A transmitter that was killed before this run does not speak, and the store brings neither its end nor
+// anything new of it.
 bool isGivenUp(const twbLateJoin& context, const twbMsljStream& stream) {
-  return !context.failover && !stream.hasGivenSign && Deadline::clock::now() >= context.endOfPatience.value();
+  return !context.failover && !stream.hasGivenSign && !stream.needsStore &&
+         Deadline::clock::now() >= context.endOfPatience.value();
 }
 
 }  // namespace

@@ -90,6 +90,8 @@ void beginAssembly(twbLateJoin& context, const twbStoredMessage& message) {
   beginCopy(assembly.copy, context.topic, stream.info, {message.packet_sqn});
   append_stored_message(assembly, message);
   if (!keepWhatIsNew(context, stream, assembly.copy.packet)) return;
+  // What was sent since the store had caught up shows that the transmitter lives.
+  if (context.hadCaughtUp() && !stream.isHeard) stream.needsStore = true;
   announce_stream(context, stream, message.msg_sqn);
   reopenAfterFailover(context, stream);
   if (context.durable != nullptr && !context.progressOf(stream).stored)
