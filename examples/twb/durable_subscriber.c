@@ -23,6 +23,7 @@ static sem_t connected;
 static vyrRxTopicHandle topic;
 static pthread_mutex_t creation = PTHREAD_MUTEX_INITIALIZER; /* held until `topic` is written */
 static atomic_bool hasLeftTopic;
+static atomic_bool hasLostManager; /* a topic that is closed meanwhile forgets how far it has come */
 
 static void check(int result, const char* operation) {
   if (result == VYR_SUCCESS) return;
@@ -51,7 +52,10 @@ static void onMessage(const vyrMessage* message, void* user) {
 static void onEvent(const vyrEvent* event, void* user) {
   (void)user;
   if (event->type == VYR_TWBCM_CONNECTED) {
+    hasLostManager = false;
     sem_post(&connected);
+  } else if (event->type == VYR_TWBCM_DISCONNECTED) {
+    hasLostManager = true;
   } else if (event->type == VYR_MSLJ_GOING_LIVE) {
     const int32_t result = *(const int32_t*)event->event_params[3];
     if (result == 0) {
@@ -124,11 +128,9 @@ static bool endsWithin(int seconds, const sigset_t* ending) {
 static void staySubscribed(int32_t receiver, const char* name, const sigset_t* ending) {
   bool isSubscribed = true;
   while (!endsWithin(isSubscribed ? 1 : 5, ending)) {
-    if (!isSubscribed) {
-      isSubscribed = subscribe(receiver, name) == VYR_SUCCESS;
-    } else if (hasLeftTopic && vyrRxCloseTopic(&topic, &error) == VYR_SUCCESS) {
+    if (hasLeftTopic && !hasLostManager && vyrRxCloseTopic(&topic, &error) == VYR_SUCCESS)
       isSubscribed = hasLeftTopic = false;
-    }
+    if (!isSubscribed) isSubscribed = subscribe(receiver, name) == VYR_SUCCESS;
   }
 }
 

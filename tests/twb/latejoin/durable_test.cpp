@@ -476,7 +476,27 @@ class DurableExample : public Durable {
   const Arguments command = exampleFor(world);
 };
 
-TEST_F(DurableExample, SubscribesAnewWhenTheStoreFailsAndMissesNothing) {
+class DurableExampleBehindAGap : public DurableExample, public testing::WithParamInterface<bool> {
+ protected:
+  // From the creation of the topic on.
+  void loseManager() {
+    world.manager.setFault(manager::RxTopicCreated, {manager::Fault::refuse, 1, manager::UnknownNode});
+    world.manager.before(manager::RxTopicCreated, [this](const manager::Received&) {
+      world.manager.setFault(manager::ConnectNode, {manager::Fault::drop});
+    });
+  }
+  // After its first five the subscriber makes one a second, and looks as often whether it has left its topic.
+  void awaitAttempts(std::size_t attempts) const {
+    ASSERT_TRUE(eventually([&] { return world.manager.arrivals(manager::ConnectNode) > attempts; }));
+  }
+};
+INSTANTIATE_TEST_SUITE_P(LateJoin, DurableExampleBehindAGap, testing::Bool(), [](const auto& one) {
+  return one.param ? "WhileTheManagerIsAway" : "WithItsManager";
+});
+
+TEST_P(DurableExampleBehindAGap, SubscribesAnewAndGetsEachMessageOnce) {
+  const bool isManagerAway = GetParam();
+  if (isManagerAway) loseManager();
   std::uint64_t sent = 0;
   while (sent < 5) {
     outlet.submit("stored");
@@ -491,6 +511,7 @@ TEST_F(DurableExample, SubscribesAnewWhenTheStoreFailsAndMissesNothing) {
     return line == last;
   };
 
+  if (isManagerAway) awaitAttempts(1);
   // It is told with the next live message.
   const std::string failure = "something may be missing (" + std::to_string(BrokenRetrieval) + ")";
   ASSERT_TRUE(eventually([&] {
@@ -500,6 +521,8 @@ TEST_F(DurableExample, SubscribesAnewWhenTheStoreFailsAndMissesNothing) {
   }));
   EXPECT_GT(numbers.size(), 0u);
   EXPECT_LT(numbers.size(), 5u);
+  if (isManagerAway) awaitAttempts(8);
+  world.manager.clearFaults();
   world.commandStore("");
   const std::string last = std::to_string(sent) + ": live";
   EXPECT_TRUE(eventually([&] { return readUntil(last); }));
