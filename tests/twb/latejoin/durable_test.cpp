@@ -286,34 +286,30 @@ TEST_F(Durable, ALateFailureIsToldOnlyWhereSomethingMayBeMissing) {
 
 TEST_F(Durable, AStreamThatOnlyTheStoreBringsIsWaitedForAndMissedWhenTheStoreFails) {
   ManagedReceiver receiver(&world.receivingHost(), world.manager.endpoint());
-  ScriptedStream neverHeard(world, 7001), heardOnce(world, 7002), live(world, 7003);
+  ScriptedStream both(world, 7001), neverHeard(world, 7002), onlyHeartbeats(world, 7003);
   const ShortPatience patience;
   kx::twb::CapturedLog log;
-  const auto isLogged = [&](const char* text) { return log.count(text) > 0; };
-  world.commandStore(world.held() + ";fail=6");
-  const Joiner joiner(receiver, all(durable, fromTheBeginning));
-  // Its heartbeat keeps the store's call open until the other one has been silent for too long.
-  live.sender.send(live.sender.spm());
-  ASSERT_TRUE(eventually([&] { return isLogged("type=New stream recognized"); }));
-  live.storeRun(1, 1);
-  world.release();
-  ASSERT_TRUE(joiner.tells("new first:1 s1", 7003));  // by a keep-alive
   neverHeard.storeRun(1, 2);
-  ASSERT_TRUE(joiner.tells("new first:1 s1-2", 7001));
-  ASSERT_TRUE(eventually([&] { return log.count("TWB_KEEPALIVE") > 12; }));
-  live.liveRun(2, 2);
-  ASSERT_TRUE(joiner.tells("new first:1 s1 live:2 2", 7003));
+  world.commandStore("fail=6");
+  const Joiner joiner(receiver, all(durable, fromTheBeginning));
+  ASSERT_TRUE(joiner.tells("new first:1 s1-2", 7002));  // the last of them by a keep-alive
+  // The keep-alives go on for twice as long as the patience, or end.
+  const auto hasEnded = [&] { return log.count("VYR stopped retrieve thread") > 0; };
+  ASSERT_TRUE(eventually([&] { return hasEnded() || log.count("TWB_KEEPALIVE") > 12; }));
+  both.storeRun(1, 1);
+  ASSERT_TRUE(joiner.tells("new first:1 s1", 7001));
+  both.liveRun(1, 1);
+  joiner.awaitLive(1);
   neverHeard.storeRun(3, 3);
-  ASSERT_TRUE(joiner.tells("new first:1 s1-3", 7001));
+  ASSERT_TRUE(joiner.tells("new first:1 s1-3", 7002));
+  onlyHeartbeats.sender.send(onlyHeartbeats.sender.spm());
+  onlyHeartbeats.storeRun(1, 1);
+  ASSERT_TRUE(joiner.tells("new first:1 s1", 7003));
 
-  heardOnce.sender.info.heartbeatTimeoutMilli = 1;
-  heardOnce.sender.send(heardOnce.sender.spm());
-  ASSERT_TRUE(eventually([&] { return isLogged("type=HeartBeatTimeOut"); }));
-  heardOnce.storeRun(1, 1);
-  ASSERT_TRUE(joiner.tells("new first:1 s1", 7002));
-  live.storeRun(2, 2);
-  EXPECT_TRUE(joiner.tells("new first:1 s1-3 live:0!4003", 7001));
-  EXPECT_TRUE(joiner.tells("new first:1 s1 live:0!4003", 7002));
+  both.storeRun(1, 1);  // once more, and then the store fails
+  EXPECT_TRUE(joiner.tells("new first:1 s1-3 live:0!4003", 7002));
+  EXPECT_TRUE(joiner.tells("new first:1 s1 live:0!4003", 7003));
+  EXPECT_EQ(joiner.story(7001), "new first:1 s1");
 }
 
 // ---- The network has been away ----

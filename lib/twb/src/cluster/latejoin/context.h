@@ -68,8 +68,7 @@ struct twbMsljStream {
 
   StreamState state = StreamState::fresh;
   bool hasGivenSign = false;  // of life on the network, be it only a heartbeat
-  bool isHeard = false;       // there, since its last time-out
-  bool needsStore = false;    // packets of it were held or lost, or only the store brought them
+  bool needsStore = false;    // packets of it were held or lost, or only the store has brought them so far
   bool announced = false;
   std::shared_ptr<const vyrRxStream> source;  // of its live packets, until it times out
   HeldQueue held;

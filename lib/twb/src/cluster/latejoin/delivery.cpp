@@ -102,6 +102,7 @@ void deliver_stored_packet(twbLateJoin& context) {
   if (context.isStopped()) return;
   Progress& progress = context.progressOf(stream);
   if (stream_refilter(context, stored, context.application.on_message == nullptr) > 0) {
+    if (context.hadCaughtUp()) stream.needsStore = true;
     logDelivery(context, stream, stored);
     progress.hasDelivered = true;
     context.application.handOver(stored);

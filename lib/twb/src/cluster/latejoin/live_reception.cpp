@@ -76,8 +76,6 @@ void beginAnew(const twbLateJoin& context, Progress& progress) {
 void noteAnnouncement(twbLateJoin& context, std::uint64_t id) {
   twbMsljStream& stream = add_stream(context, id);
   const bool isBack = std::exchange(stream.hasGivenSign, true);
-  if (!isBack) stream.needsStore = false;  // until now only the store brought it
-  stream.isHeard = true;
   const bool storeMayBringIt = !context.retrievalDone && stream.state != StreamState::live;
   if (isBack && !storeMayBringIt) beginAnew(context, stream.progress);
 }
@@ -109,6 +107,8 @@ void mslj_on_packet(vyrPacket* packet, void* user) {
       if (stream.state == StreamState::live)
         return deliverLiveData(context, stream, *packet, std::move(taken));
       if (stream.isHolding()) return holdPacket(context, stream, *packet, std::move(taken));
+    } else {
+      stream.needsStore = false;  // the network has brought it too
     }
   }
   acknowledgeAndReturn(std::move(taken));
@@ -120,10 +120,7 @@ void mslj_on_event(const vyrEvent* event, void* user) {
   const ContextHold hold(context.lock);
   vyr_log(context.logger, liveEvent, Hex(event->stream_id), context.topicName, description, event->type,
           context.retrievalDone, context.liveAllowed);
-  if (twbMsljStream* stream = mslj_find_stream(context, event->stream_id)) {
-    noteEndOfSource(*stream);
-    if (event->type == VYR_HEARTBEAT_TIMEOUT) stream->isHeard = false;
-  }
+  if (twbMsljStream* stream = mslj_find_stream(context, event->stream_id)) noteEndOfSource(*stream);
   // The raiser may be in the middle of a step that nothing can undo.
   if (event->type == VYR_NEW_SOURCE)
     runPass("mslj_on_event", [&] { noteAnnouncement(context, event->stream_id); });

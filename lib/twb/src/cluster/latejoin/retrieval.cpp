@@ -90,8 +90,6 @@ void beginAssembly(twbLateJoin& context, const twbStoredMessage& message) {
   beginCopy(assembly.copy, context.topic, stream.info, {message.packet_sqn});
   append_stored_message(assembly, message);
   if (!keepWhatIsNew(context, stream, assembly.copy.packet)) return;
-  // What was sent since the store had caught up shows that the transmitter lives.
-  if (context.hadCaughtUp() && !stream.isHeard) stream.needsStore = true;
   announce_stream(context, stream, message.msg_sqn);
   reopenAfterFailover(context, stream);
   if (context.durable != nullptr && !context.progressOf(stream).stored)
@@ -126,8 +124,8 @@ int on_mslj_message(const twbStoredMessage* message, void* user) {
 
 void takeKeepAlive(twbLateJoin& context) {
   context.liveAllowed = true;
-  if (!context.endOfPatience) context.endOfPatience = deadlineIn(patienceMilli);
   complete_stored_packet(context);
+  if (!context.endOfPatience) context.endOfPatience = deadlineIn(patienceMilli);
   goLiveWithoutWaiting(context);
   if (!context.retrievalDone && !awaitsStreams(context)) finishRetrieval(context);
   vyr_log(context.logger, keepAlive, context.topicName, context.streams.size(),
