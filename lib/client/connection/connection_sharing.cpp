@@ -11,10 +11,15 @@ namespace {
 
 struct SharingSearch {
   const RKXC* Connecting;
-  bool MayWait;
   RKXC* ToShare = nullptr;
   RKXC* ToWaitFor = nullptr;
 };
+
+// Others may be waiting for a connect that is at its next address. So it waits only for those that began
+// before it, or two would wait for each other.
+bool mayWaitFor(const RKXC& other, const RKXC& connecting) {
+  return (connecting.Flags & connConnecting) == 0 || other.TraceId < connecting.TraceId;
+}
 
 bool checkShareable(LookupTable*, LookupEntry* entry, void* argument) {
   auto& search = *static_cast<SharingSearch*>(argument);
@@ -27,7 +32,8 @@ bool checkShareable(LookupTable*, LookupEntry* entry, void* argument) {
   const std::uint32_t flags = candidate->Flags;
   if (isUsableByOthers(*candidate) && (flags & connQuiescing) == 0) {
     search.ToShare = candidate;
-  } else if (search.MayWait && (flags & connConnecting) != 0 && (flags & (connBroken | connDeleting)) == 0) {
+  } else if ((flags & connConnecting) != 0 && (flags & (connBroken | connDeleting)) == 0 &&
+             mayWaitFor(*candidate, *search.Connecting)) {
     candidate->Flags |= connOthersWait;
     search.ToWaitFor = candidate;
   } else {
@@ -65,9 +71,7 @@ bool isUsableByOthers(const RKXC& connection) {
 }
 
 void rccFindShareableConnection(const RKXC* connection, RKXC** toShare, RKXC** toWaitFor) {
-  // At its next address others may be waiting for this one.
-  const bool mayWait = (connection->Flags & connConnecting) == 0;
-  SharingSearch search{connection, mayWait};
+  SharingSearch search{connection};
   zutLookupIterate(zutCommonAnchor().Connections, LookupWalk::locked, checkShareable, &search);
   *toShare = search.ToShare;
   *toWaitFor = search.ToWaitFor;

@@ -9,8 +9,7 @@
 namespace kx {
 
 // Another connection of the same conversation class: one to share the socket with, or one whose connect is
-// worth waiting for (its ConnectEvent). Both none when there is no such connection. One that others may be
-// waiting for gets none to wait for: two would wait for each other.
+// worth waiting for (its ConnectEvent). Both none when there is no such connection.
 void rccFindShareableConnection(const RKXC* connection, RKXC** toShare, RKXC** toWaitFor);
 
 // The connection that its queue manager knows by this identifier. None with 2, 6109.

@@ -364,22 +364,6 @@ TEST_F(ConnectTest, WorksForManyThreadsAtOnce) {
 
 // ---- The sockets of other connections ----
 
-// Others may be waiting for this one by then, and two that are there would wait for each other.
-TEST_F(ConnectTest, WaitsForNobodyAtItsNextAddress) {
-  const ClosedPort closed;
-  setenv("KXSERVER", ("TO.STANDIN/TCP/" + closed.address() + "," + queueManager.address()).c_str(), 1);
-  setenv("KXCONNWT", "1000", 1);
-  queueManager.stall();
-  std::vector<std::thread> threads;
-  for (int i = 1; i <= 2; ++i) {
-    threads.emplace_back([&] { expectConnected(connect(nullptr)); });
-    EXPECT_TRUE(queueManager.waitUntil([i](const auto& now) { return now.accepted == i; }));
-  }
-  queueManager.resume();
-  for (std::thread& thread : threads) thread.join();
-  expectNothingLeft();
-}
-
 // The partner has a minute to answer a join.
 void cutTheMinuteToASecond(const CONV* primary) {
   for (bool isFound = false; !isFound; std::this_thread::yield()) {

@@ -60,6 +60,18 @@ TEST_F(ConnectionSharing, FindsWhatTheStateOfAConnectionAllows) {
   other_->Flags = connEstablished;
 }
 
+// Each has found its first address closed, and others may be waiting for it.
+TEST_F(ConnectionSharing, LetsNoTwoConnectsWaitForEachOther) {
+  for (RKXC* connection : {seeker_, other_}) rccStartConnecting(connection);
+  RKXC *toShare = nullptr, *toWaitFor = nullptr;
+  rccFindShareableConnection(seeker_, &toShare, &toWaitFor);
+  EXPECT_EQ(toWaitFor, nullptr);
+  rccFindShareableConnection(other_, &toShare, &toWaitFor);
+  ASSERT_EQ(toWaitFor, seeker_);  // it came first
+  rccEndSharingConnect(seeker_);
+  for (RKXC* connection : {seeker_, other_}) rccEndConnecting(connection, true);
+}
+
 TEST_F(ConnectionSharing, WakesWhoWaitsForAConnect) {
   rccStartConnecting(other_);
   std::thread connecting([&] {
