@@ -2,22 +2,22 @@
 
 namespace kx {
 
-std::int64_t AddressCosts::of(std::string_view address) const {
-  const auto found = seconds_.find(address);
-  return found != seconds_.end() ? found->second : 0;
+AddressCost AddressCosts::of(std::string_view address) const {
+  const auto found = costs_.find(address);
+  return found != costs_.end() ? found->second : AddressCost{};
 }
 
 void AddressCosts::beginTrial(std::string_view address) {
-  tried_ = &(seconds_[std::string(address)] = 0);
+  tried_ = &(costs_[std::string(address)] = {});
   start_ = Clock::now();
 }
 
-void AddressCosts::endTrialInVain() {
-  *tried_ = std::chrono::floor<std::chrono::seconds>(Clock::now() - start_).count();
+void AddressCosts::endTrialInVain(bool isAvoided) {
+  *tried_ = {std::chrono::floor<std::chrono::seconds>(Clock::now() - start_).count(), isAvoided};
 }
 
 void AddressCosts::halve() {
-  for (auto& [address, seconds] : seconds_) seconds /= 2;
+  for (auto& [address, cost] : costs_) cost = {cost.Seconds / 2};
 }
 
 }  // namespace kx

@@ -254,10 +254,14 @@ void connectOverCandidates(ConnectCall& call, const rcafCHANNELLIST& list) {
   const auto costOf = [&](const rcafCHANNELENTRY* one) { return costs.of(addressOf(one)); };
   costs.ChangedOrder = !std::ranges::is_sorted(candidates, {}, costOf);
   std::ranges::stable_sort(candidates, {}, costOf);
+  // Connections that share sockets by a definition of the application's own stay together: where the first
+  // one was refused, the others go only if no other address answers.
+  const bool staysTogether =
+      call.definition != nullptr && (call.connection->ConnectOptions & KXCNO_ALL_CONVERSATIONS_SHARE) != 0;
   for (rcafCHANNELENTRY* candidate : candidates) {
     costs.beginTrial(addressOf(candidate));
     const bool connected = tryCandidate(call, list, candidate->Definition);
-    if (!connected) costs.endTrialInVain();
+    if (!connected) costs.endTrialInVain(staysTogether);
     if (!isNamed) candidate->FailureTime = connected ? 0 : xcsQueryTime();
     if (!connected) continue;
     if ((use & KXCNO_DEFINITION_FOR_OUTPUT) != 0)

@@ -106,7 +106,7 @@ AttemptOutcome resume(Work* work, RKXC* connection) {
 // cost nothing. When it does so again, another may serve the connection better, unless that is bound.
 void noteCosts(const RKXC& connection, AddressCosts* costs) {
   if (ccxCheckBroken(connection.pSess->Conversation) != 0)
-    costs->endTrialInVain();
+    costs->endTrialInVain(false);
   else if (connection.Reconnection.ReconnectAttempts > 1 && !isBound(connection))
     costs->halve();
 }

@@ -327,6 +327,20 @@ TEST_P(LaterConnect, JoinsThoseThatAreBack) {
   later.disconnect();
 }
 
+// The first one to be re-established finds the first address away, and the others find it well again.
+TEST(LostPartner, LeavesItsConnectionsTogether) {
+  constexpr int size = 3;
+  configureShortWaits(20, 60);
+  standin::QueueManager first, standby;
+  Fleet fleet(size, at(first, standby));
+  fleet.onEvent([&](KXHCONN, KXCBC* context) {
+    if (context->Reason == KXRC_RECONNECTED && first.counters().accepted == 1) first.start();
+  });
+  first.stop();
+  EXPECT_TRUE(fleet.isBack());
+  EXPECT_EQ(standby.counters().connections, size);
+}
+
 // While it opens the handles again, the first address refuses one for now, or hangs.
 class SlowReopening : public testing::TestWithParam<bool> {};
 INSTANTIATE_TEST_SUITE_P(ByHanging, SlowReopening, testing::Bool());
