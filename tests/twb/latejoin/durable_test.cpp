@@ -289,16 +289,22 @@ TEST_F(Durable, AStreamThatOnlyTheStoreBringsIsWaitedForAndMissedWhenTheStoreFai
   ScriptedStream both(world, 7001), neverHeard(world, 7002), onlyHeartbeats(world, 7003);
   const ShortPatience patience;
   kx::twb::CapturedLog log;
-  neverHeard.storeRun(1, 2);
-  world.commandStore("fail=6");
+  world.commandStore(world.held() + ";fail=7");
   const Joiner joiner(receiver, all(durable, fromTheBeginning));
-  ASSERT_TRUE(joiner.tells("new first:1 s1-2", 7002));  // the last of them by a keep-alive
-  // The keep-alives go on for twice as long as the patience, or end.
-  const auto hasEnded = [&] { return log.count("VYR stopped retrieve thread") > 0; };
-  ASSERT_TRUE(eventually([&] { return hasEnded() || log.count("TWB_KEEPALIVE") > 12; }));
+  // Its heartbeat keeps the store's call open until the next one has been silent for too long.
+  both.sender.lead = 1;
+  both.sender.trail = 2;
+  both.sender.send(both.sender.spm());
+  ASSERT_TRUE(eventually([&] { return log.count("type=New stream recognized") > 0; }));
   both.storeRun(1, 1);
-  ASSERT_TRUE(joiner.tells("new first:1 s1", 7001));
-  both.liveRun(1, 1);
+  world.release();
+  ASSERT_TRUE(joiner.tells("new first:1 s1", 7001));  // by a keep-alive
+  neverHeard.storeRun(1, 2);
+  ASSERT_TRUE(joiner.tells("new first:1 s1-2", 7002));
+  ASSERT_TRUE(eventually([&] { return log.count("TWB_KEEPALIVE") > 12; }));
+  both.storeRun(2, 2);
+  ASSERT_TRUE(joiner.tells("new first:1 s1-2", 7001));
+  both.liveRun(2, 2);
   joiner.awaitLive(1);
   neverHeard.storeRun(3, 3);
   ASSERT_TRUE(joiner.tells("new first:1 s1-3", 7002));
@@ -306,10 +312,10 @@ TEST_F(Durable, AStreamThatOnlyTheStoreBringsIsWaitedForAndMissedWhenTheStoreFai
   onlyHeartbeats.storeRun(1, 1);
   ASSERT_TRUE(joiner.tells("new first:1 s1", 7003));
 
-  both.storeRun(1, 1);  // once more, and then the store fails
+  both.storeRun(2, 2);  // once more, and then the store fails
   EXPECT_TRUE(joiner.tells("new first:1 s1-3 live:0!4003", 7002));
   EXPECT_TRUE(joiner.tells("new first:1 s1 live:0!4003", 7003));
-  EXPECT_EQ(joiner.story(7001), "new first:1 s1");
+  EXPECT_EQ(joiner.story(7001), "new first:1 s1-2");
 }
 
 // ---- The network has been away ----

@@ -67,8 +67,9 @@ struct twbMsljStream {
   std::string idText;
 
   StreamState state = StreamState::fresh;
-  bool hasGivenSign = false;  // of life on the network, be it only a heartbeat
-  bool needsStore = false;    // packets of it were held or lost, or only the store has brought them so far
+  bool hasGivenSign = false;   // of life on the network, be it only a heartbeat
+  bool isStillStored = false;  // the store has brought something new since it had caught up
+  bool needsStore = false;     // packets of it were held or lost, or only the store has brought them so far
   bool announced = false;
   std::shared_ptr<const vyrRxStream> source;  // of its live packets, until it times out
   HeldQueue held;
@@ -80,6 +81,8 @@ struct twbMsljStream {
     return (state == StreamState::fresh && (hasSpoken() || progress.start)) ||
            state == StreamState::retrieving;
   }
+  // The network has never brought anything of it, but the store shows that its transmitter lives.
+  bool comesFromStoreAlone() const { return isStillStored && !hasGivenSign; }
   bool isHolding() const { return isAwaited() || state == StreamState::closed; }
 };
 

@@ -85,7 +85,8 @@ StreamState checkStreamState(twbLateJoin& context) {
 
 // Whether the end of the retrieval leaves a stream that holds nothing with a gap.
 bool lacksTheRest(const twbLateJoin& context, const twbMsljStream& stream) {
-  return stream.isAwaited() && stream.hasSpoken() && (stream.needsStore || !context.hadCaughtUp());
+  return stream.isAwaited() && stream.hasSpoken() &&
+         (stream.needsStore || stream.comesFromStoreAlone() || !context.hadCaughtUp());
 }
 
 // ---- A failover topic: all streams at once, by message numbers ----

@@ -90,6 +90,7 @@ void beginAssembly(twbLateJoin& context, const twbStoredMessage& message) {
   beginCopy(assembly.copy, context.topic, stream.info, {message.packet_sqn});
   append_stored_message(assembly, message);
   if (!keepWhatIsNew(context, stream, assembly.copy.packet)) return;
+  if (context.hadCaughtUp()) stream.isStillStored = true;
   announce_stream(context, stream, message.msg_sqn);
   reopenAfterFailover(context, stream);
   if (context.durable != nullptr && !context.progressOf(stream).stored)
