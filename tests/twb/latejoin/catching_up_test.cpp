@@ -115,8 +115,8 @@ TEST(CatchingUp, AStoreThatFailsOrEndsEarlyIsToldAndLiveMessagesFollow) {
   }
 }
 
-TEST(CatchingUp, TheStoresCallStaysOpenForAQuietTransmitterAndNotForAKilledOne) {
-  for (const bool isAlive : {true, false}) {
+TEST(CatchingUp, TheStoresCallStaysOpenForASilentTransmitter) {
+  for (const bool isHeard : {true, false}) {
     World world;
     ManagedReceiver receiver(&world.receivingHost(), world.manager.endpoint());
     ScriptedStream stream(world);
@@ -124,17 +124,17 @@ TEST(CatchingUp, TheStoresCallStaysOpenForAQuietTransmitterAndNotForAKilledOne) 
     kx::twb::CapturedLog log;
     world.commandStore(world.held());
     const Joiner joiner(receiver, fromTheBeginning);
-    if (isAlive) {  // a heartbeat, before the store brings anything of its stream
+    if (isHeard) {  // a heartbeat, before the store brings anything of its stream
       stream.sender.send(stream.sender.spm());
       ASSERT_TRUE(eventually([&] { return log.count("type=New stream recognized") > 0; }));
     }
     stream.storeRun(1, 3);
     world.release();
     ASSERT_TRUE(joiner.tells("new first:1 s1-3"));
-    // The keep-alives go on for twice as long as the patience, or end.
+    // The keep-alives go on for twice as long as the patience.
     const auto hasEnded = [&] { return log.count("VYR stopped retrieve thread") > 0; };
     ASSERT_TRUE(eventually([&] { return hasEnded() || log.count("TWB_KEEPALIVE") > 12; }));
-    EXPECT_NE(hasEnded(), isAlive);
+    EXPECT_FALSE(hasEnded());
   }
 }
 

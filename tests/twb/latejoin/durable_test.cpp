@@ -289,22 +289,16 @@ TEST_F(Durable, AStreamThatOnlyTheStoreBringsIsWaitedForAndMissedWhenTheStoreFai
   ScriptedStream both(world, 7001), neverHeard(world, 7002), onlyHeartbeats(world, 7003);
   const ShortPatience patience;
   kx::twb::CapturedLog log;
-  world.commandStore(world.held() + ";fail=7");
-  const Joiner joiner(receiver, all(durable, fromTheBeginning));
-  // Its heartbeat keeps the store's call open until the next one has been silent for too long.
-  both.sender.lead = 1;
-  both.sender.trail = 2;
-  both.sender.send(both.sender.spm());
-  ASSERT_TRUE(eventually([&] { return log.count("type=New stream recognized") > 0; }));
-  both.storeRun(1, 1);
-  world.release();
-  ASSERT_TRUE(joiner.tells("new first:1 s1", 7001));  // by a keep-alive
   neverHeard.storeRun(1, 2);
-  ASSERT_TRUE(joiner.tells("new first:1 s1-2", 7002));
-  ASSERT_TRUE(eventually([&] { return log.count("TWB_KEEPALIVE") > 12; }));
-  both.storeRun(2, 2);
-  ASSERT_TRUE(joiner.tells("new first:1 s1-2", 7001));
-  both.liveRun(2, 2);
+  world.commandStore("fail=6");
+  const Joiner joiner(receiver, all(durable, fromTheBeginning));
+  ASSERT_TRUE(joiner.tells("new first:1 s1-2", 7002));  // the last of them by a keep-alive
+  // The keep-alives go on for twice as long as the patience, or end.
+  const auto hasEnded = [&] { return log.count("VYR stopped retrieve thread") > 0; };
+  ASSERT_TRUE(eventually([&] { return hasEnded() || log.count("TWB_KEEPALIVE") > 12; }));
+  both.storeRun(1, 1);
+  ASSERT_TRUE(joiner.tells("new first:1 s1", 7001));
+  both.liveRun(1, 1);
   joiner.awaitLive(1);
   neverHeard.storeRun(3, 3);
   ASSERT_TRUE(joiner.tells("new first:1 s1-3", 7002));
@@ -312,10 +306,30 @@ TEST_F(Durable, AStreamThatOnlyTheStoreBringsIsWaitedForAndMissedWhenTheStoreFai
   onlyHeartbeats.storeRun(1, 1);
   ASSERT_TRUE(joiner.tells("new first:1 s1", 7003));
 
-  both.storeRun(2, 2);  // once more, and then the store fails
+  both.storeRun(1, 1);  // once more, and then the store fails
   EXPECT_TRUE(joiner.tells("new first:1 s1-3 live:0!4003", 7002));
   EXPECT_TRUE(joiner.tells("new first:1 s1 live:0!4003", 7003));
-  EXPECT_EQ(joiner.story(7001), "new first:1 s1-2");
+  EXPECT_EQ(joiner.story(7001), "new first:1 s1");
+}
+
+TEST_F(Durable, AStreamThatOnlyTheStoreBringsIsMissedThoughNothingNewOfItWasWanted) {
+  auto selector = selectorOf("n = 1");
+  ManagedReceiver receiver(&world.receivingHost(), world.manager.endpoint());
+  ScriptedStream stream(world);
+  stream.stored.hasProperties = true;
+  stream.headOf = [](std::uint64_t number) {
+    return propertyBlock({{Property::Kind::int32, "n", u32(static_cast<std::uint32_t>(number))}});
+  };
+  stream.storeRun(1, 1);
+  world.commandStore("fail=3");
+  const Joiner joiner(receiver, all(durable, fromTheBeginning, [&](vyrRxTopicParameters& topic) {
+                        topic.enable_msg_properties = 1, topic.msg_selector = &selector;
+                      }));
+  ASSERT_TRUE(joiner.tells("new first:1 s1"));
+  stream.storeRun(2, 2);
+  ASSERT_TRUE(reaches(2));
+  stream.storeRun(1, 1);  // once more, and then the store fails
+  EXPECT_TRUE(joiner.tells("new first:1 s1 live:0!4003"));
 }
 
 // ---- The network has been away ----

@@ -6,10 +6,10 @@
 namespace kx::twb::rx {
 namespace {
 
-// A transmitter that was killed before this run does not speak, and the store brings neither its end nor
-// anything new of it.
+// A transmitter that was killed before this run neither speaks nor is closed by the store. But one of which
+// the store has brought something may live where the network does not reach us.
 bool isGivenUp(const twbLateJoin& context, const twbMsljStream& stream) {
-  return !context.failover && !stream.hasGivenSign && !stream.isStillStored &&
+  return !context.failover && !stream.hasGivenSign && !stream.hasSpoken() &&
          Deadline::clock::now() >= context.endOfPatience.value();
 }
 
