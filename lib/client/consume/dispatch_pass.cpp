@@ -37,8 +37,7 @@ struct Pass {
 void restartWait(Pass& pass, ProxyQueue* queue) {
   const std::int32_t interval = waitIntervalOf(*queue);
   if (interval <= 0) return;
-  const std::int64_t now = pass.asksForHeldBack ? xcsQueryTime() : pass.now();  // each request takes a while
-  pass.noteDeadline(queue->NoMsgTime = now + interval);
+  pass.noteDeadline(queue->NoMsgTime = xcsQueryTime() + interval);  // each request takes a while
 }
 
 // Once for each time that it was scheduled: a queue that does not stream always needs a request.

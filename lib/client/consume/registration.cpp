@@ -95,6 +95,7 @@ std::int32_t installConsumer(const Registration& verb, ProxyQueue* queue, const 
   if (const auto why = takeOptions(verb, queue, md, gmo)) return why;
   if (*isFirst) {
     queue->ConsumerCbd = verb.cbd;
+    queue->LastShare = verb.connection->Consumption.Shares;  // behind those that wait already
     queue->CallbackContext = newCallbackContext(verb.cbd.CallbackArea);
   }
   queue->ConsumerCbd.CallbackFunction = function;

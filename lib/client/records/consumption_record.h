@@ -66,10 +66,11 @@ struct ConsumptionState {
   std::atomic<void*> ConnectionArea{nullptr};
   std::atomic<std::int32_t> HandleOfGet{
       KXHOBJ_NONE};  // the queue manager's, while a proxy queue serves a get
+  // Messages that the consumers have had, and requests for one of them alone.
+  std::atomic<std::uint64_t> Shares{0};
 
   // With the start mutex.
   EventHandler Handler;
-  std::uint64_t Shares = 0;  // messages that the consumers have had, and requests for one of them alone
   std::uint64_t SharesBeforeRound = 0;  // of such requests
 
   // Replaced with the start mutex and ChainMutex, inside which nothing is locked.

@@ -217,6 +217,31 @@ TEST_F(BetweenConsumers, EachGetsItsShareOverASlowLine) {
   end();
 }
 
+// Whenever a service is idle it sends three requests, and waits for each reply with a consumer of its own.
+TEST_F(BetweenConsumers, NewConsumersGoBehindThoseThatWait) {
+  begin();
+  queueManager_->failNext(Step::messageAhead, {.times = 0, .delay = std::chrono::milliseconds(20)});
+  std::array<Listener, 6> consumers;
+  Listener replies;
+  replies.action = [&](const Call& call) {
+    KXHOBJ own = call.context->ObjectHandle;
+    EXPECT_EQ(commit(call.hconn), done);
+    EXPECT_EQ(close(&own, KXCO_NONE), done);
+  };
+  first_.action = [&](const Call& call) {
+    for (int left = 3; left > 0; --left) {
+      supply({"reply"}, "R");
+      EXPECT_EQ(replies.consume(call.hconn, open(0, "R"), KXGMO_SYNCPOINT), done);
+    }
+  };
+  ASSERT_EQ(first_.consume(hconn(), open(0), KXGMO_SYNCPOINT, KXCBDO_NONE, 50), done);
+  ASSERT_NO_FATAL_FAILURE(startWithBacklogs(consumers, 50, KX_UNLIMITED));
+  replies.await(60);
+  EXPECT_EQ(control(hconn(), KXOP_STOP), done);
+  for (const Listener& consumer : consumers) EXPECT_GE(consumer.log().size(), 4U);
+  end();
+}
+
 TEST_F(BetweenConsumers, AStopWaitsForNobodysShare) {
   begin({}, KXCNO_HANDLE_SHARE_BLOCK);
   std::array<Listener, 20> consumers;
